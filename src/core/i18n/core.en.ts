@@ -1,0 +1,8 @@
+import messages from '../../catalogues/core/en.json'
+import { type MessageCatalogue, namespaceLoader } from './catalogue.ts'
+
+export default messages as MessageCatalogue
+
+export const loadNamespace = namespaceLoader(
+  import.meta.glob<string>('../../catalogues/*/en.json', { query: '?url&no-inline', import: 'default', eager: true }),
+)
