@@ -1,0 +1,31 @@
+import type { Account, Profile } from '../../src/accounts/records.ts'
+import type { ProfileState, Session } from './state.ts'
+
+/** The signed-in account as the client reads it. */
+export function accountView({ id, account }: Session, root: string): Account {
+  const { email, email_verified, display_name, role, may_invite, picture, share, passkeys } = account
+  const host = new URL(root).hostname
+  return {
+    id: account.id,
+    email,
+    email_verified,
+    display_name,
+    session_id: id,
+    ...(picture && { avatar_updated_at: picture.updated_at }),
+    may_download_file: role === 'admin' || (share?.may_download_file ?? share?.may_download ?? false),
+    passkeys_stale: passkeys.length > 0 && passkeys.every((passkey) => passkey.host !== host),
+    role,
+    may_invite,
+    ...(share && { share }),
+  }
+}
+
+export function profileView(profile: ProfileState, session: Session): Profile {
+  const { pin, picture, hints: _, ...shown } = profile
+  return {
+    ...shown,
+    has_pin: pin !== undefined,
+    selected: session.profile === profile,
+    ...(picture && { avatar_updated_at: picture.updated_at }),
+  }
+}

@@ -1,0 +1,76 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Refusal } from './handlers.ts'
+import { refusalResponse } from './router.ts'
+
+/** What a test makes of the requests to a path. */
+export interface Fault {
+  /** Below the base path, such as `/api/v1/me` or `/home`; a final `*` takes everything that begins so. */
+  path: string
+  method?: string
+  /** How many requests it meets; all of them when absent. */
+  times?: number
+  delay_ms?: number
+  /**
+   * `hang` never answers and `drop` breaks the connection; `html` is a captive portal, `redirect` leads to one,
+   * `bare` refuses without the error envelope. Without any the request goes through, after the delay.
+   */
+  act?: 'hang' | 'drop' | 'html' | 'redirect' | 'bare' | 'outdated' | 'updating'
+  /** Refuses with this status. */
+  status?: number
+  code?: string
+  params?: Record<string, unknown>
+  fields?: Record<string, string>
+}
+
+export interface Faults {
+  add(fault: Fault): void
+  clear(): void
+  /** The fault a request runs into; counts it. */
+  meet(method: string, path: string): Fault | undefined
+}
+
+export function createFaults(): Faults {
+  let faults: Fault[] = []
+  const hits = (fault: Fault, method: string, path: string) =>
+    (!fault.method || fault.method.toUpperCase() === method) &&
+    (fault.path.endsWith('*') ? path.startsWith(fault.path.slice(0, -1)) : path === fault.path)
+  return {
+    add: (fault) => void faults.push({ ...fault }),
+    clear() {
+      faults = []
+    },
+    meet(method, path) {
+      const fault = faults.find((each) => each.times !== 0 && hits(each, method, path))
+      if (fault?.times) fault.times--
+      return fault
+    },
+  }
+}
+
+const PORTAL = '<!doctype html><title>Wi-Fi</title><p>Accept the terms to use this network.'
+
+const refusals = {
+  outdated: new Refusal(426, 'client_outdated'),
+  updating: new Refusal(503, 'updating'),
+}
+
+/** The answer of a fault; nothing when the request goes on. `drop` breaks the caller's connection. */
+export async function answerFault(fault: Fault, request: Request, drop: () => void): Promise<Response | undefined> {
+  const { act, delay_ms = 0, status, code, params, fields } = fault
+  if (delay_ms > 0) await sleep(delay_ms)
+  if (act === 'drop') drop()
+  if (act === 'drop' || act === 'hang') return new Promise<never>(() => {})
+  if (act === 'html') return new Response(PORTAL, { headers: { 'Content-Type': 'text/html' } })
+  if (act === 'redirect') return Response.redirect('http://portal.invalid/', 302)
+  if (act === 'bare') return new Response('refused', { status: status ?? 502 })
+  const refusal =
+    act === 'outdated' || act === 'updating'
+      ? refusals[act]
+      : status
+        ? new Refusal(status, code ?? (status === 429 ? 'rate_limited' : status >= 500 ? 'unavailable' : 'conflict'), {
+            ...(params && { params }),
+            ...(fields && { fields }),
+          })
+        : undefined
+  return refusal && refusalResponse(refusal, request.headers.get('X-Request-Id') ?? '')
+}

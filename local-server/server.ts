@@ -1,0 +1,110 @@
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { createAdaptorServer, type HttpBindings } from '@hono/node-server'
+import { Hono } from 'hono'
+import { cors } from 'hono/cors'
+import { seedAccounts, seedInvitations } from './accounts/seed.ts'
+import { appDownloads, sampleApps } from './apps.ts'
+import { createControl } from './control.ts'
+import { answerFault, createFaults } from './faults.ts'
+import { createFeatures } from './features.ts'
+import type { Commands } from './handlers.ts'
+import { createHousehold, type Settings } from './household.ts'
+import { mailPage } from './mailbox.ts'
+import { buildOf, servePage } from './pages.ts'
+import { createApi } from './router.ts'
+import { serveHub } from './sockets.ts'
+import { rootOf } from './visitor.ts'
+
+export interface ServerOptions {
+  /** A free one when absent. */
+  port?: number
+  /** Only this machine unless named. */
+  host?: string
+  /** Where the server lives on its origin, such as `/media/`. */
+  base?: string
+  /** Folder of the built application; without it only the API answers. */
+  dist?: string
+  /** Opens the control door to other processes; the caller has it anyway. */
+  control?: boolean
+  settings?: Partial<Settings>
+}
+
+export type LocalServer = Awaited<ReturnType<typeof startServer>>
+
+/** Pages of native shells live on an origin of their own and show a token instead of a cookie. */
+const shells = cors({
+  origin: (origin) => origin,
+  allowHeaders: [
+    ...['Authorization', 'Content-Type', 'If-Match', 'If-None-Match', 'Range', 'If-Range', 'X-Request-Id'],
+    ...['X-Orvan-Client', 'X-Orvan-Password', 'X-Orvan-Profile-Pin'],
+  ],
+  exposeHeaders: ['ETag', 'X-Request-Id', 'Content-Range', 'Accept-Ranges', 'Retry-After'],
+  maxAge: 600,
+})
+
+const isLocal = ({ incoming }: HttpBindings) => /^(::ffff:)?127\.|^::1$/.test(incoming.socket.remoteAddress ?? '')
+
+export async function startServer(options: ServerOptions = {}) {
+  const base = `/${options.base ?? ''}`.replace(/\/+/g, '/').replace(/\/$/, '')
+  const household = createHousehold()
+  const { settings, mail } = household
+  const { handlers, open, media, invitations, commands } = createFeatures(household)
+  const people = await seedAccounts(household)
+  seedInvitations(household, invitations)
+  const faults = createFaults()
+  const site = { dist: options.dist }
+  const control = { ...createControl(household, faults, site), ...commands }
+
+  const app = new Hono<{ Bindings: HttpBindings }>()
+  app.use(`${base}/api/*`, shells)
+  app.use(`${base}/m/*`, shells)
+  app.use(async ({ req, env }, next) => {
+    const fault = faults.meet(req.method, req.path.slice(base.length))
+    return (fault && (await answerFault(fault, req.raw, () => env.incoming.socket.destroy()))) ?? (await next())
+  })
+  app.route(`${base}/api/v1`, createApi({ handlers, open, household, base }))
+  app.get(`${base}/m/mail`, ({ req, env, html, notFound }) =>
+    isLocal(env) ? html(mailPage(mail.mails, rootOf(req.raw, base))) : notFound(),
+  )
+  app.post(`${base}/m/control/:command`, async ({ req, json, notFound }) => {
+    const command = options.control ? (control as Commands)[req.param('command')] : undefined
+    if (!command) return notFound()
+    return json((await command(await req.json().catch(() => undefined))) ?? null)
+  })
+  for (const routes of [appDownloads, ...media]) app.route(`${base}/m`, routes)
+  app.get('*', ({ req, redirect, notFound }) => {
+    if (req.path === base) return redirect(`${base}/`)
+    const path = req.path.slice(base.length + 1)
+    const isPage = req.path.startsWith(`${base}/`) && !/^(api|m)(\/|$)/.test(path)
+    return isPage && site.dist ? servePage(req.raw, path, site.dist, base) : notFound()
+  })
+
+  const server = createAdaptorServer({ fetch: app.fetch, overrideGlobalObjects: false }) as Server
+  const dropPages = serveHub(server, household, faults, base)
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(options.port ?? 0, options.host ?? '127.0.0.1', resolve)
+  })
+  const root = `http://localhost:${(server.address() as AddressInfo).port}${base}`
+  Object.assign(settings, {
+    build: (site.dist && (await buildOf(site.dist))) || settings.build,
+    public_url: root,
+    native_apps: sampleApps(root, settings.version),
+    ...options.settings,
+  })
+
+  return {
+    /** With a trailing slash. */
+    url: `${root}/`,
+    people,
+    control,
+    household,
+    close: () =>
+      new Promise<void>((resolve) => {
+        dropPages()
+        server.close(() => resolve())
+        server.closeAllConnections()
+      }),
+  }
+}
