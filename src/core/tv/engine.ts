@@ -1,0 +1,156 @@
+import { tick } from 'svelte'
+import { router } from '../app/router.svelte.ts'
+import { takeTileFlag } from '../app/screen-memory.ts'
+import { openVideo } from '../app/video.svelte.ts'
+import { features } from '../shell/features.ts'
+import { isTextEntry, keyLeavesField } from './fields.ts'
+import type { FocusOptions } from './focus.ts'
+import { type FocusAction, type MediaAction, mediaKeyAction, tvKeyAction } from './keys.ts'
+import { FocusManager, type Rect } from './manager.ts'
+import { startScreensaver } from './screensaver.ts'
+import { closeTvSelect, isDropDown, isTvSelectOpen, openTvSelect } from './select.ts'
+
+export const focus = new FocusManager()
+
+const elements = new Map<string, HTMLElement>()
+let unnamed = 0
+
+startScreensaver(() => features.homeRows())
+
+/** The place an element takes in the layout, without the scaling that marks the focus. */
+function layoutRect(element: HTMLElement): Rect {
+  const box = element.getBoundingClientRect()
+  const { offsetWidth: width, offsetHeight: height } = element
+  return { left: box.left + (box.width - width) / 2, top: box.top + (box.height - height) / 2, width, height }
+}
+
+const isDisabled = (element: Element) =>
+  element.hasAttribute('disabled') || element.getAttribute('aria-disabled') === 'true'
+
+function register(element: HTMLElement, { group, id = `auto:${++unnamed}`, aside = false }: FocusOptions) {
+  const unregister = focus.register({
+    id,
+    group,
+    aside,
+    rect: () => layoutRect(element),
+    focus: () => element.focus(),
+    activate: () => element.click(),
+    disabled: () => isDisabled(element),
+  })
+  elements.set(id, element)
+  // A screen or sheet that loads its content late takes the focus then.
+  if (group === focus.awaited) {
+    queueMicrotask(() => {
+      if (group === focus.awaited) focus.focusGroup(group)
+    })
+  }
+  return {
+    id,
+    remove() {
+      unregister()
+      if (elements.get(id) === element) elements.delete(id)
+    },
+  }
+}
+
+export function focusable(element: HTMLElement, options: FocusOptions) {
+  let registered = register(element, options)
+  const onFocus = () => focus.setCurrent(registered.id)
+  element.addEventListener('focus', onFocus)
+  return {
+    update(next: FocusOptions) {
+      const same = next.group === options.group && next.id === options.id && next.aside === options.aside
+      options = next
+      if (same) return
+      registered.remove()
+      registered = register(element, next)
+      if (document.activeElement === element) onFocus()
+    },
+    destroy() {
+      element.removeEventListener('focus', onFocus)
+      registered.remove()
+      queueMicrotask(() => closeTvSelect(element))
+    },
+  }
+}
+
+export function keepFocus(change: () => void): void {
+  const id = focus.current?.id
+  const held = id !== undefined && elements.get(id) === document.activeElement
+  const { pathname } = location
+  change()
+  if (!held) return
+  void tick().then(() => {
+    const element = elements.get(id)
+    const fallen = !document.activeElement || document.activeElement === document.body
+    if (location.pathname === pathname && fallen && element?.offsetWidth && !isDisabled(element)) focus.focusItem(id)
+  })
+}
+
+async function controlVideo(action: MediaAction): Promise<void> {
+  const { host } = await features.videoHost()
+  if (action === 'stop') host.close()
+  else host.controller?.[action]()
+}
+
+/** At the right end of the top bar, Left leads past the screen's own controls to the navigation. */
+const TOP_BAR_LEFT_CHAIN = ['top:notifications', 'tv:back']
+
+function leaveTopBar(): boolean {
+  const place = TOP_BAR_LEFT_CHAIN.indexOf(focus.reachable?.id ?? '')
+  if (place < 0) return false
+  const next = TOP_BAR_LEFT_CHAIN.slice(place + 1).find((id) => elements.get(id)?.offsetWidth)
+  return (next !== undefined && focus.focusItem(next)) || focus.focusGroup('nav')
+}
+
+/** The focused element has a use of its own for the key. */
+function keepsKey(target: EventTarget | null, action: FocusAction): boolean {
+  if (isTextEntry(target)) return !keyLeavesField(target, action)
+  // OK on a control that no screen registered must not press the one the engine knows of.
+  const control = action === 'select' && target instanceof Element && target.matches('a[href], button, summary')
+  return control && target !== elements.get(focus.current?.id ?? '')
+}
+
+export function onKeydown(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return
+
+  const media = mediaKeyAction(event)
+  // The player screen handles these keys itself.
+  if (media && openVideo.itemId && router.route.id !== 'player') {
+    event.preventDefault()
+    controlVideo(media).catch(console.error)
+    return
+  }
+
+  const action = tvKeyAction(event)
+  if (!action) return
+  const { target } = event
+  const held = action === 'select' && event.repeat
+
+  if (held && isTvSelectOpen()) {
+    // The key that opened the list is still down.
+    event.preventDefault()
+  } else if (isDropDown(target)) {
+    event.preventDefault()
+    if (action !== 'select') focus.handle(action)
+    else if (!held) openTvSelect(target)
+  } else if (!keepsKey(target, action)) {
+    if ((action === 'left' && leaveTopBar()) || focus.handle(action)) event.preventDefault()
+  }
+}
+
+const TITLE_ROUTES = ['film', 'series', 'discoveryTitle']
+
+export function mountShellFocus(navigationReady?: Promise<unknown>): () => void {
+  const { pathname } = location
+  navigationReady?.then(tick).then(
+    () => {
+      if (location.pathname === pathname && !focus.current) focus.focusGroup('nav') || focus.focusGroup('main')
+    },
+    () => {},
+  )
+  return focus.pushBack(() => {
+    if (TITLE_ROUTES.includes(router.route.id) && takeTileFlag()) return router.back()
+    return router.up() || (focus.current?.group !== 'nav' && focus.focusGroup('nav'))
+  })
+}

@@ -1,0 +1,200 @@
+import { describe, expect, test } from 'vitest'
+import { type Direction, FocusManager, moveScore, type Rect } from './manager.ts'
+
+const rect = (left: number, top: number, width = 100, height = 100): Rect => ({ left, top, width, height })
+
+test('a score weighs the way ahead, and a step aside twice', () => {
+  const from = rect(0, 0)
+  expect(moveScore(from, rect(150, 0), 'right')).toBe(50)
+  expect(moveScore(from, rect(120, 130), 'right')).toBeCloseTo(81.3)
+  expect(moveScore(from, rect(50, 0), 'right')).toBeUndefined()
+  expect(moveScore(from, rect(51, 0), 'right')).toBe(0)
+  expect(moveScore(from, rect(150, 0), 'left')).toBeUndefined()
+  expect(moveScore(rect(0, 300), rect(0, 0), 'up')).toBe(200)
+  expect(moveScore(from, rect(0, 300), 'down')).toBe(200)
+})
+
+/** A page whose controls are placed by the test; the focus is the id that was focused last. */
+function page() {
+  const manager = new FocusManager()
+  const state = { focused: '', pressed: [] as string[] }
+  const off = new Set<string>()
+  const add = (id: string, place: Rect, { group = 'main', aside = false } = {}) =>
+    manager.register({
+      id,
+      group,
+      aside,
+      rect: () => place,
+      focus: () => {
+        state.focused = id
+      },
+      activate: () => state.pressed.push(id),
+      disabled: () => off.has(id),
+    })
+  const go = (...directions: Direction[]) => {
+    for (const direction of directions) manager.move(direction)
+    return state.focused
+  }
+  return { manager, state, off, add, go }
+}
+
+/** Navigation at the left, two rows of cards at its right. */
+function home() {
+  const it = page()
+  for (const [i, id] of ['nav:home', 'nav:films', 'nav:series'].entries()) {
+    it.add(id, rect(0, i * 100), { group: 'nav' })
+  }
+  for (const row of ['a', 'b']) {
+    for (let i = 0; i < 3; i++) it.add(`${row}${i}`, rect(200 + i * 120, row === 'a' ? 0 : 200), { group: row })
+  }
+  return it
+}
+
+describe('arrows', () => {
+  test('stay in the group while it has something in that direction', () => {
+    const { manager, go } = home()
+    manager.focusItem('a0')
+    expect(go('right', 'right')).toBe('a2')
+    expect(manager.move('right')).toBe(false)
+    expect(go('down')).toBe('b2')
+  })
+
+  test('come back to where a group was left', () => {
+    const { manager, go } = home()
+    manager.focusItem('nav:series')
+    manager.focusItem('a0')
+    expect(go('left')).toBe('nav:series')
+    manager.focusItem('a2')
+    manager.focusItem('b0')
+    expect(go('up')).toBe('a2')
+  })
+
+  test('never go back to a control that cannot take the focus', () => {
+    const { manager, go, off } = home()
+    manager.focusItem('nav:series')
+    manager.focusItem('a0')
+    off.add('nav:series')
+    expect(go('left')).toBe('nav:home')
+    expect(manager.current?.id).toBe('nav:home')
+  })
+
+  test('take the first registered of two that are equally near', () => {
+    const { manager, add, go } = page()
+    add('middle', rect(0, 100))
+    add('below', rect(150, 160))
+    add('above', rect(150, 40))
+    manager.focusItem('middle')
+    expect(go('right')).toBe('below')
+  })
+})
+
+describe('when the focused control goes', () => {
+  test('the next arrow finds its successor, then its group, then the page', () => {
+    const { manager, add, go, state } = page()
+    add('nav:home', rect(0, 0), { group: 'nav' })
+    add('tv:back', rect(800, 0), { aside: true })
+    const first = add('one', rect(200, 200))
+    const second = add('two', rect(320, 200))
+
+    manager.focusItem('two')
+    second()
+    expect(manager.current).toBeUndefined()
+    const again = add('two', rect(320, 200))
+    expect(go('up')).toBe('two')
+
+    again()
+    expect(go('up')).toBe('one')
+    first()
+    expect(go('up')).toBe('nav:home')
+    expect(state.focused).toBe('nav:home')
+  })
+
+  test('a control hidden in place counts as gone', () => {
+    const { manager, add, go } = page()
+    const place = rect(200, 200)
+    add('left', rect(0, 200))
+    add('hidden', place)
+    manager.focusItem('hidden')
+    Object.assign(place, rect(0, 0, 0, 0))
+    expect(go('right')).toBe('left')
+  })
+
+  test('a late removal leaves the control that took its place', () => {
+    const { manager, add } = page()
+    const old = add('card', rect(0, 0))
+    manager.focusItem('card')
+    add('card', rect(0, 0))
+    old()
+    expect(manager.current?.id).toBe('card')
+  })
+})
+
+describe('groups', () => {
+  test('start with what is remembered, else with the first in reading order that is not aside', () => {
+    const { manager, add, state, off } = page()
+    add('tv:back', rect(900, 0), { aside: true })
+    add('second', rect(200, 100))
+    add('first', rect(0, 100))
+    manager.focusItem('tv:back')
+    expect(manager.focusGroup('main')).toBe(true)
+    expect(state.focused).toBe('first')
+
+    manager.remember('main', 'second')
+    manager.focusGroup('main')
+    expect(state.focused).toBe('second')
+
+    off.add('second')
+    manager.focusGroup('main')
+    expect(state.focused).toBe('first')
+    expect(manager.focusGroup('elsewhere')).toBe(false)
+  })
+
+  test('a remembered control that moved to another group is not followed', () => {
+    const { manager, add } = page()
+    add('only', rect(0, 0), { group: 'foot' })
+    manager.remember('main', 'only')
+    expect(manager.focusGroup('main')).toBe(false)
+    expect(manager.current).toBeUndefined()
+  })
+})
+
+describe('an open sheet', () => {
+  test('keeps the arrows, and OK does not reach behind it', () => {
+    const { manager, add, go, state } = page()
+    add('opener', rect(500, 100))
+    manager.focusItem('opener')
+    const release = manager.pushTrap('sheet')
+    expect(manager.handle('select')).toBe(false)
+    expect(manager.handle('down')).toBe(false)
+
+    add('yes', rect(0, 100), { group: 'sheet' })
+    add('no', rect(0, 250), { group: 'sheet' })
+    expect(go('right')).toBe('yes')
+    expect(go('down', 'right', 'down')).toBe('no')
+    expect(manager.handle('select')).toBe(true)
+    expect(state.pressed).toEqual(['no'])
+
+    release()
+    expect(go('right')).toBe('opener')
+  })
+
+  test('hands Back to the handler pushed last, in whatever order the others leave', () => {
+    const { manager } = page()
+    const calls: string[] = []
+    const handler = (name: string, handled: boolean) => () => {
+      calls.push(name)
+      return handled
+    }
+    manager.pushBack(handler('shell', true))
+    const screen = manager.pushBack(handler('screen', false))
+    const sheet = manager.pushBack(handler('sheet', true))
+    expect(manager.handle('back')).toBe(true)
+    screen()
+    screen()
+    manager.back()
+    sheet()
+    manager.back()
+    expect(calls).toEqual(['sheet', 'sheet', 'shell'])
+    expect(new FocusManager().back()).toBe(false)
+  })
+})

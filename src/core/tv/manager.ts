@@ -1,0 +1,206 @@
+import type { FocusAction } from './keys.ts'
+
+export interface Rect {
+  left: number
+  top: number
+  width: number
+  height: number
+}
+
+/** A control that the remote can reach. */
+export interface FocusItem {
+  id: string
+  group: string
+  /** Never the first pick of its group. */
+  aside: boolean
+  rect(): Rect
+  focus(): void
+  activate(): void
+  disabled(): boolean
+}
+
+export type Direction = Exclude<FocusAction, 'select' | 'back'>
+
+interface Span {
+  start: number
+  size: number
+}
+
+const acrossPage = ({ left, width }: Rect): Span => ({ start: left, size: width })
+const downPage = ({ top, height }: Rect): Span => ({ start: top, size: height })
+const centre = ({ start, size }: Span) => start + size / 2
+const gap = (a: Span, b: Span) => Math.max(0, b.start - a.start - a.size, a.start - b.start - b.size)
+
+/** How far away a control is for someone pressing an arrow; nothing when it does not lie clearly in that direction. */
+export function moveScore(from: Rect, to: Rect, direction: Direction): number | undefined {
+  const sideways = direction === 'left' || direction === 'right'
+  const sign = direction === 'right' || direction === 'down' ? 1 : -1
+  const [along, cross] = sideways ? [acrossPage, downPage] : [downPage, acrossPage]
+  const [a, b] = [along(from), along(to)]
+  if ((centre(b) - centre(a)) * sign <= Math.min(a.size, b.size) / 2) return
+  const [c, d] = [cross(from), cross(to)]
+  return gap(a, b) + 2 * gap(c, d) + 0.01 * Math.abs(centre(d) - centre(c))
+}
+
+interface Placed {
+  item: FocusItem
+  rect: Rect
+}
+
+const laidOut = ({ width, height }: Rect) => width > 0 && height > 0
+
+/** Hidden and collapsed controls drop out by themselves: they have no size. */
+const placed = (items: Iterable<FocusItem>): Placed[] =>
+  [...items]
+    .filter((item) => !item.disabled())
+    .map((item) => ({ item, rect: item.rect() }))
+    .filter(({ rect }) => laidOut(rect))
+
+const readingOrder = (items: Placed[]): FocusItem[] =>
+  [...items].sort((a, b) => a.rect.top - b.rect.top || a.rect.left - b.rect.left).map(({ item }) => item)
+
+/** Takes out the last occurrence, so that removals in any order are safe. */
+function push<T>(stack: T[], entry: T): () => void {
+  let pushed = true
+  stack.push(entry)
+  return () => {
+    if (pushed) stack.splice(stack.lastIndexOf(entry), 1)
+    pushed = false
+  }
+}
+
+/** Moves the focus between controls by where they are on the screen. Knows no elements, only rectangles. */
+export class FocusManager {
+  #items = new Map<string, FocusItem>()
+  #lastInGroup = new Map<string, string>()
+  #traps: string[] = []
+  #backHandlers: (() => boolean)[] = []
+  #currentId: string | undefined
+  #lostGroup: string | undefined
+  #awaited: string | undefined
+
+  get current(): FocusItem | undefined {
+    return this.#currentId === undefined ? undefined : this.#items.get(this.#currentId)
+  }
+
+  /** The current control, unless an open sheet covers it. */
+  get reachable(): FocusItem | undefined {
+    const trap = this.#traps.at(-1)
+    const { current } = this
+    return trap === undefined || current?.group === trap ? current : undefined
+  }
+
+  /** The group that was to take the focus when it had nothing yet; the next focus ends the wait. */
+  get awaited(): string | undefined {
+    return this.#awaited
+  }
+
+  register(item: FocusItem): () => void {
+    this.#items.set(item.id, item)
+    return () => {
+      if (this.#items.get(item.id) !== item) return
+      this.#items.delete(item.id)
+      if (this.#currentId !== item.id) return
+      this.#currentId = undefined
+      this.#lostGroup = item.group
+    }
+  }
+
+  setCurrent(id: string): void {
+    const item = this.#items.get(id)
+    if (!item) return
+    this.#currentId = id
+    this.#lostGroup = undefined
+    this.#awaited = undefined
+    if (!item.aside) this.#lastInGroup.set(item.group, id)
+  }
+
+  /** Chooses what the group starts with when it is focused next. */
+  remember(group: string, id: string): void {
+    this.#lastInGroup.set(group, id)
+  }
+
+  focusItem(id: string): boolean {
+    const item = this.#items.get(id)
+    if (!item) return false
+    item.focus()
+    this.setCurrent(id)
+    return true
+  }
+
+  focusGroup(group: string): boolean {
+    const last = this.#items.get(this.#lastInGroup.get(group) ?? '')
+    const usable = last && placed([last]).length > 0
+    const item = usable ? last : readingOrder(placed(this.itemsOf(group).filter(({ aside }) => !aside)))[0]
+    if (item?.group === group) return this.focusItem(item.id)
+    this.#awaited = group
+    return false
+  }
+
+  pushTrap(group: string): () => void {
+    return push(this.#traps, group)
+  }
+
+  pushBack(handler: () => boolean): () => void {
+    return push(this.#backHandlers, handler)
+  }
+
+  itemsOf(group: string): FocusItem[] {
+    return [...this.#items.values()].filter((item) => item.group === group)
+  }
+
+  handle(action: FocusAction): boolean {
+    if (action === 'back') return this.back()
+    if (action !== 'select') return this.move(action)
+    const item = this.reachable
+    item?.activate()
+    return item !== undefined
+  }
+
+  back(): boolean {
+    return [...this.#backHandlers].reverse().some((handler) => handler())
+  }
+
+  move(direction: Direction): boolean {
+    const trap = this.#traps.at(-1)
+    const candidates = placed(trap === undefined ? this.#items.values() : this.itemsOf(trap))
+    const from = this.reachable
+    const rect = from?.rect()
+    // A control that was hidden while it had the focus has no place to move from.
+    const target =
+      from && rect && laidOut(rect)
+        ? this.#next({ item: from, rect }, candidates, direction)
+        : this.#resume(trap ?? this.#lostGroup ?? from?.group, candidates)
+    return target !== undefined && this.focusItem(target.id)
+  }
+
+  #next(from: Placed, candidates: Placed[], direction: Direction): FocusItem | undefined {
+    const ahead = candidates
+      .flatMap(({ item, rect }) => {
+        const score = item === from.item ? undefined : moveScore(from.rect, rect, direction)
+        return score === undefined ? [] : { item, score }
+      })
+      .sort((a, b) => a.score - b.score)
+      .map(({ item }) => item)
+    const own = ahead.find((item) => item.group === from.item.group)
+    const nearest = ahead[0]
+    // Coming back into a row or the navigation returns to where the user left it.
+    return own ?? (nearest && (this.#lastOf(nearest.group, candidates) ?? nearest))
+  }
+
+  /** Where to go on when the focused control has gone. */
+  #resume(group: string | undefined, candidates: Placed[]): FocusItem | undefined {
+    const picks = candidates.filter(({ item }) => !item.aside)
+    return (
+      (group === undefined ? undefined : this.#lastOf(group, candidates)) ??
+      readingOrder(picks.filter(({ item }) => item.group === group))[0] ??
+      readingOrder(picks)[0] ??
+      candidates[0]?.item
+    )
+  }
+
+  #lastOf(group: string, candidates: Placed[]): FocusItem | undefined {
+    const last = this.#lastInGroup.get(group)
+    return candidates.find(({ item }) => item.id === last && item.group === group)?.item
+  }
+}

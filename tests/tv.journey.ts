@@ -1,0 +1,77 @@
+import type { Page } from 'playwright-core'
+import { describe, expect } from 'vitest'
+import { it } from './app.ts'
+
+const press = async (page: Page, ...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+/** Waits until the control of that name has the focus. */
+const focused = (page: Page, name: string) =>
+  page.waitForFunction((wanted) => {
+    const element = document.activeElement
+    const label = element instanceof HTMLInputElement ? element.name : element?.textContent
+    return label?.trim() === wanted
+  }, name)
+
+it('a remote is enough to sign in and to look around', async ({ house, visit }) => {
+  const olga = house.people.find((person) => person.email === 'olga@orvan.test')
+  const page = await visit({ device: 'tv' })
+  await page.goto('')
+  await focused(page, 'Use e-mail and password')
+  await press(page, 'Enter', 'ArrowDown')
+  while ((await page.evaluate(() => document.activeElement?.tagName)) !== 'INPUT') await press(page, 'ArrowDown')
+  await focused(page, 'email')
+  await page.keyboard.insertText(olga?.email ?? '')
+  await press(page, 'ArrowDown')
+  await focused(page, 'password')
+  await page.keyboard.insertText(olga?.password ?? '')
+  await press(page, 'Enter')
+
+  await page.getByRole('navigation').waitFor()
+  await focused(page, 'Home')
+  await press(page, 'ArrowDown', 'ArrowDown', 'Enter')
+  await page.waitForURL('**/library/films')
+  await press(page, 'Escape')
+  await page.waitForURL('**/home')
+  expect(await page.title()).toContain('Home')
+})
+
+describe('the TV layout on trial', () => {
+  const tryTv = async (page: Page) => {
+    await page.goto('home')
+    await page.evaluate(() => sessionStorage.setItem('orvan.device.trial', String(Date.now() + 15_000)))
+    await page.reload()
+    await focused(page, 'Back to normal mode')
+  }
+  const kind = (page: Page, wanted: string) =>
+    page.waitForFunction((value) => document.documentElement.dataset.device === value, wanted)
+
+  it('ends with Back', async ({ visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await tryTv(page)
+    await press(page, 'Escape')
+    await kind(page, 'desktop')
+    expect(await page.evaluate(() => sessionStorage.getItem('orvan.device.trial'))).toBeNull()
+  })
+
+  it('ends by itself', async ({ visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await page.clock.install()
+    await tryTv(page)
+    await page.clock.fastForward(15_000)
+    await kind(page, 'desktop')
+    expect(await page.evaluate(() => localStorage.getItem('orvan.device'))).toBeNull()
+  })
+
+  it('stays when it is kept, and the server knows', async ({ visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await tryTv(page)
+    await press(page, 'ArrowRight', 'Enter')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await page.reload()
+    await kind(page, 'tv')
+    const { items } = await (await page.request.get('api/v1/devices')).json()
+    expect(items.find((device: { current: boolean }) => device.current).kind).toBe('tv')
+  })
+})
