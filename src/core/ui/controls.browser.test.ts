@@ -1,0 +1,47 @@
+import { createRawSnippet } from 'svelte'
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import Button from './Button.svelte'
+import Choice from './Choice.svelte'
+import Field from './Field.svelte'
+import Switch from './Switch.svelte'
+
+const text = (content: string) => createRawSnippet(() => ({ render: () => `<span>${content}</span>` }))
+
+test('a field is named by its label alone; an error takes the place of the hint', async () => {
+  const view = await render(Field, { label: 'Name', hint: 'Friends see it', name: 'who' })
+  const input = page.getByRole('textbox', { name: 'Name', exact: true })
+  await expect.element(input).toHaveAccessibleDescription('Friends see it')
+  await view.rerender({ error: 'Too long' })
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Too long')
+  await expect.element(input).toHaveAccessibleDescription('Too long')
+  await expect.element(input).toBeInvalid()
+  await view.rerender({ error: undefined })
+  await expect.element(input).toHaveAccessibleDescription('Friends see it')
+  await expect.element(input).toBeValid()
+})
+
+test('a refused switch or choice stays where it was', async () => {
+  const onswitch = vi.fn()
+  await render(Switch, { label: 'Tips', checked: false, onchange: onswitch })
+  await page.getByRole('switch', { name: 'Tips' }).click()
+  expect(onswitch).toHaveBeenCalledWith(true)
+  await expect.element(page.getByRole('switch')).not.toBeChecked()
+
+  const onchoice = vi.fn()
+  const options = [6, 12].map((value) => ({ value, label: `${value}+` }))
+  const view = await render(Choice, { label: 'Limit', options, value: 6, onchange: onchoice })
+  await page.getByRole('radio', { name: '12+' }).click()
+  expect(onchoice).toHaveBeenCalledWith(12)
+  await expect.element(page.getByRole('radio', { name: '6+', exact: true })).toBeChecked()
+  await view.rerender({ value: 12 })
+  await expect.element(page.getByRole('radio', { name: '12+' })).toBeChecked()
+})
+
+test('a busy button takes no presses, and one with an address is a link', async () => {
+  const view = await render(Button, { busy: true, children: text('Save') })
+  await expect.element(page.getByRole('button', { name: 'Save' })).toBeDisabled()
+  await view.rerender({ busy: false, href: '/home' })
+  await expect.element(page.getByRole('link', { name: 'Save' })).toHaveAttribute('href', '/home')
+})

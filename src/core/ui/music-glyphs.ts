@@ -1,0 +1,36 @@
+import {
+  mdiChevronDown,
+  mdiChevronUp,
+  mdiClose,
+  mdiMusicNote,
+  mdiPause,
+  mdiPlay,
+  mdiPlaylistMusic,
+  mdiPlaylistPlay,
+  mdiPlaylistPlus,
+  mdiRepeat,
+  mdiRepeatOnce,
+  mdiShuffle,
+  mdiSkipNext,
+  mdiSkipPrevious,
+  mdiTextLong,
+} from '@mdi/js'
+
+/** Outlines of the music controls. */
+export const musicGlyphs = {
+  play: mdiPlay,
+  pause: mdiPause,
+  next: mdiSkipNext,
+  previous: mdiSkipPrevious,
+  shuffle: mdiShuffle,
+  repeat: mdiRepeat,
+  repeatOne: mdiRepeatOnce,
+  queue: mdiPlaylistMusic,
+  close: mdiClose,
+  down: mdiChevronDown,
+  up: mdiChevronUp,
+  playNext: mdiPlaylistPlay,
+  addToQueue: mdiPlaylistPlus,
+  lyrics: mdiTextLong,
+  note: mdiMusicNote,
+}
