@@ -1,0 +1,23 @@
+import { parseArgs } from 'node:util'
+import { createServer } from 'vite'
+import { announce } from '../local-server/announce.ts'
+import { startServer } from '../local-server/server.ts'
+
+/** Pages and their live reload come from Vite, everything else from the local server behind it. */
+const { values } = parseArgs({ options: { port: { type: 'string' }, base: { type: 'string' } } })
+const base = `/${values.base ?? ''}/`.replace(/\/+/g, '/')
+
+const api = await startServer({ base })
+const vite = await createServer({
+  base,
+  server: {
+    port: Number(values.port ?? 5173),
+    proxy: { [`^${base}(api|m)/`]: { target: new URL(api.url).origin, ws: true } },
+  },
+})
+await vite.listen()
+announce(vite.resolvedUrls?.local[0] ?? api.url, api.people)
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  process.once(signal, () => void Promise.all([vite.close(), api.close()]).then(() => process.exit()))
+}

@@ -1,0 +1,71 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { BrowserContextOptions, Page } from 'playwright-core'
+import { build } from 'vite'
+import { type ServerOptions, startServer } from '../local-server/server.ts'
+import { launchChromium } from './chromium.ts'
+
+export const DEVICES = {
+  phone: { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },
+  desktop: { viewport: { width: 1440, height: 900 } },
+  tv: { viewport: { width: 1920, height: 1080 } },
+} satisfies Record<string, BrowserContextOptions>
+
+export const LOCALES = { en: 'en-GB', ru: 'ru-RU' }
+
+export interface Visitor {
+  device?: keyof typeof DEVICES
+  locale?: keyof typeof LOCALES
+  /** Mail address of a household member who is signed in already, with the first profile chosen. */
+  as?: string
+}
+
+/** Builds into a folder of its own, so that nobody's running server loses its files. */
+export async function buildApart() {
+  const dist = await mkdtemp(join(tmpdir(), 'orvan-'))
+  const remove = () => rm(dist, { recursive: true, force: true })
+  try {
+    await build({ logLevel: 'warn', build: { outDir: dist, emptyOutDir: false } })
+  } catch (error) {
+    await remove()
+    throw error
+  }
+  return { dist, remove }
+}
+
+/** The built application on a server of its own, and a browser to open it in. */
+export async function openHouse(options: ServerOptions) {
+  const server = await startServer(options)
+  const browser = await launchChromium()
+
+  /** A new browser profile with one empty page; addresses are relative to the application. */
+  async function visit({ device = 'desktop', locale = 'en', as }: Visitor = {}): Promise<Page> {
+    const context = await browser.newContext({ ...DEVICES[device], locale: LOCALES[locale], baseURL: server.url })
+    context.setDefaultTimeout(10_000)
+    if (device === 'tv') await context.addInitScript(() => localStorage.setItem('orvan.device', 'tv'))
+    if (as) {
+      const password = server.people.find((person) => person.email === as)?.password
+      const ask = async (method: 'get' | 'post', path: string, data?: object) => {
+        const answer = await context.request[method](`api/v1/${path}`, { data })
+        if (!answer.ok()) throw new Error(`${path}: ${answer.status()} ${await answer.text()}`)
+        return answer
+      }
+      await ask('post', 'auth/password/login', { email: as, password })
+      const { items } = await (await ask('get', 'profiles')).json()
+      if (items.length > 0) await ask('post', `profiles/${items[0].id}/select`, {})
+    }
+    return context.newPage()
+  }
+
+  return {
+    ...server,
+    visit,
+    async close() {
+      await browser.close()
+      await server.close()
+    },
+  }
+}
+
+export type House = Awaited<ReturnType<typeof openHouse>>

@@ -1,0 +1,146 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { type Account, session } from '../app/session.svelte.ts'
+import { provideFeatures } from '../shell/features.ts'
+import { type ApiClient, type ApiError, api, call, createApiClient, createPageClient } from './client.ts'
+
+interface Exchanges {
+  '/things': { get: { answer: { ok: boolean } }; post: { body: { name: string }; answer: { ok: boolean } } }
+  '/things/{id}': { get: { path: { id: string }; answer: { ok: boolean } } }
+}
+
+const client = createPageClient<ApiClient<Exchanges>>()
+
+const json = (status: number, body: object = { ok: true }) => Response.json(body, { status })
+const refusal = (status: number, code: string, params = {}) =>
+  json(status, { code, message_key: `error.${code}`, request_id: 'r', params })
+
+let server: (request: Request) => Promise<Response> | Response
+const requests: Request[] = []
+
+beforeEach(() => {
+  requests.length = 0
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (request) => {
+    requests.push(request as Request)
+    return server(request as Request)
+  })
+})
+
+const failure = (pending: Promise<unknown>): Promise<ApiError> =>
+  pending.then(
+    () => expect.unreachable('the call must fail'),
+    (error) => error,
+  )
+
+test('every request names the client and itself, and a refusal keeps that name', async () => {
+  server = () => json(404, { detail: 'no envelope' })
+  const headers = { 'X-Orvan-Client': 'mine' }
+  const error = await failure(call(client.GET('/things', { headers })))
+  const [request] = requests
+  expect(request?.headers.get('X-Orvan-Client')).toMatch(/^web\//)
+  expect(request?.headers.get('X-Request-Id')).toMatch(/^[0-9a-f]{32}$/)
+  expect(error).toMatchObject({
+    status: 404,
+    code: 'unexpected_response',
+    params: { status: 404 },
+    requestId: request?.headers.get('X-Request-Id'),
+  })
+})
+
+test.each(['.', '..'])('a path value "%s" never reaches the server', async (id) => {
+  server = () => json(200)
+  expect(await failure(call(client.GET('/things/{id}', { params: { path: { id } } })))).toMatchObject({ status: 404 })
+  expect(requests).toEqual([])
+})
+
+describe('a 401', () => {
+  beforeEach(() => session.signedIn({ id: 'a', session_id: 's' } as Account))
+
+  test.each([
+    ['GET', '/things', 'unauthorized', false],
+    ['POST', '/auth/password/login', 'invalid_credentials', true],
+    ['PUT', '/me/password', 'invalid_password', true],
+    ['POST', '/me/security/code', 'unauthorized', false],
+    ['POST', '/link/AB-CD/approve', 'invalid_pin', true],
+    ['POST', '/requests/1/approve', 'unauthorized', false],
+    ['POST', '/profiles/1/select', 'invalid_pin', true],
+    ['DELETE', '/profiles/1', 'invalid_password', true],
+    ['POST', '/profiles/1/reset-pin', 'invalid_credentials', true],
+    ['POST', '/profiles/1/select', 'unauthorized', false],
+  ])('of %s %s with %s: still signed in %s', async (method, path, code, signedIn) => {
+    server = () => refusal(401, code)
+    const untyped = client as unknown as Record<
+      string,
+      (path: string) => Promise<{ response: Response; error: object }>
+    >
+    const { error } = (await untyped[method]?.(path)) ?? {}
+    expect(error).toMatchObject({ code })
+    expect(session.status).toBe(signedIn ? 'signedIn' : 'anonymous')
+  })
+
+  test('for somebody who signed in since says nothing', async () => {
+    server = () => {
+      session.signedIn({ id: 'b', session_id: 't' } as Account)
+      return refusal(401, 'unauthorized')
+    }
+    await failure(call(client.GET('/things')))
+    expect(session.account?.id).toBe('b')
+  })
+})
+
+describe('without an answer', () => {
+  const lost = new TypeError('Failed to fetch')
+
+  test('a page of something in between counts as none', async () => {
+    server = () => new Response('<!doctype html>', { headers: { 'Content-Type': 'text/html' } })
+    expect(await failure(call(client.GET('/things')))).toMatchObject({ status: 0, code: 'network' })
+  })
+
+  test('a read is repeated once when the network is back, a write never', async () => {
+    server = () => {
+      dispatchEvent(new Event('offline'))
+      throw lost
+    }
+    const read = call(client.GET('/things'))
+    expect(await failure(call(client.POST('/things', { body: { name: 'x' } })))).toMatchObject({ cause: lost })
+    server = () => json(200)
+    dispatchEvent(new Event('online'))
+    expect(await read).toEqual({ ok: true })
+    expect(requests.map(({ method }) => method)).toEqual(['GET', 'POST', 'GET'])
+  })
+})
+
+describe('a refused administration request', () => {
+  const admin = api<ApiClient<{ '/admin/things': Exchanges['/things'] }>>()
+
+  /** Whatever was refused for want of a proof gets one. */
+  const retry = async (answer: Response, resend: () => Promise<Response>) =>
+    (await answer.clone().json()).code === 'step_up_required' ? resend() : answer
+  beforeEach(() => provideFeatures({ stepUp: async () => ({ retry }) }))
+
+  test('goes out again after a fresh proof', async () => {
+    const bodies: unknown[] = []
+    server = async (request) => {
+      bodies.push(await request.json())
+      return bodies.length === 1 ? refusal(403, 'step_up_required') : json(200)
+    }
+    expect(await call(admin.POST('/admin/things', { body: { name: 'x' } }))).toEqual({ ok: true })
+    expect(bodies).toEqual([{ name: 'x' }, { name: 'x' }])
+  })
+
+  test('stays refused for any other reason, and its body is still there to read', async () => {
+    server = () => refusal(403, 'forbidden')
+    expect(await failure(call(admin.GET('/admin/things')))).toMatchObject({ status: 403, code: 'forbidden' })
+    expect(requests).toHaveLength(1)
+  })
+})
+
+test('a client for visitors keeps the session out of it', async () => {
+  session.signedIn({ id: 'a', session_id: 's' } as Account)
+  const guest = createApiClient<ApiClient<Exchanges>>({
+    baseUrl: 'http://media.test/',
+    client: 'web/1',
+    fetch: async () => refusal(401, 'unauthorized'),
+  })
+  expect(await failure(call(guest.GET('/things')))).toMatchObject({ status: 401 })
+  expect(session.status).toBe('signedIn')
+})

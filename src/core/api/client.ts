@@ -1,0 +1,280 @@
+import createClient, { type Client, type Middleware } from 'openapi-fetch'
+import { connectivity } from '../app/connectivity.svelte.ts'
+import { DEFAULT_DEADLINE_MS, DeadlineError, withDeadline } from '../app/deadline.ts'
+import { serverMeta } from '../app/meta.svelte.ts'
+import { API_PREFIX, CLIENT, isForeignResponse, serverBase, unreachableError } from '../app/server.ts'
+import { session } from '../app/session.svelte.ts'
+import { features } from '../shell/features.ts'
+import { ApiError, type ApiErrorBody, networkError } from './errors.ts'
+import type { PathsOf } from './exchanges.ts'
+
+export { CLIENT } from '../app/server.ts'
+export { ApiError, type FieldError, hasCode, type Message } from './errors.ts'
+
+/** The typed client of a feature's exchanges. */
+export type ApiClient<Exchanges> = Client<PathsOf<Exchanges>>
+
+export type PageFetch = (request: Request) => Promise<Response>
+
+const requestIds = new WeakMap<Response, string>()
+
+export function newRequestId(): string {
+  const bytes = new Uint8Array(16)
+  if ('crypto' in globalThis) crypto.getRandomValues(bytes)
+  else for (let i = 0; i < bytes.length; i++) bytes[i] = Math.floor(Math.random() * 256)
+  return [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+}
+
+/** Path parameters come from addresses, and "." and ".." would survive encoding and change the path. */
+function checkPathParameters(values: Record<string, unknown> | undefined): void {
+  for (const value of Object.values(values ?? {})) {
+    if (value === '.' || value === '..') {
+      throw new ApiError({ status: 404, code: 'not_found', messageKey: 'error.not_found' })
+    }
+  }
+}
+
+export interface ClientOptions {
+  baseUrl: string
+  client: string
+  fetch: PageFetch
+  requestId?: () => string
+}
+
+export function createApiClient<C>({ baseUrl, client, fetch, requestId = newRequestId }: ClientOptions): C {
+  const typed = createClient<Record<string, never>>({ baseUrl: baseUrl.replace(/\/+$/, '') + API_PREFIX, fetch })
+  const conventions: Middleware = {
+    onRequest({ request, params }) {
+      checkPathParameters(params.path)
+      request.headers.set('X-Orvan-Client', client)
+      if (!request.headers.has('X-Request-Id')) request.headers.set('X-Request-Id', requestId())
+    },
+    onResponse({ request, response }) {
+      requestIds.set(response, request.headers.get('X-Request-Id') ?? '')
+    },
+    onError: ({ request, error }) =>
+      error instanceof ApiError ? error : networkError(error, request.headers.get('X-Request-Id') ?? undefined),
+  }
+  typed.use(conventions)
+  return typed as C
+}
+
+const isEnvelope = (body: unknown): body is ApiErrorBody => {
+  const envelope = body as Partial<ApiErrorBody> | null | undefined
+  return [envelope?.code, envelope?.message_key, envelope?.request_id].every((member) => typeof member === 'string')
+}
+
+export function toApiError(response: Response, body: unknown): ApiError {
+  const { status } = response
+  if (isEnvelope(body)) {
+    const { code, message_key: messageKey, params, fields, request_id: requestId } = body
+    return new ApiError({ status, code, messageKey, params, fields, requestId })
+  }
+  return new ApiError({
+    status,
+    code: 'unexpected_response',
+    messageKey: 'error.unexpected_response',
+    params: { status },
+    requestId: response.headers.get('X-Request-Id') ?? requestIds.get(response),
+  })
+}
+
+interface Answer<T> {
+  data?: T
+  error?: unknown
+  response: Response
+}
+
+async function arrived<T>(pending: Promise<Answer<T>>): Promise<Answer<T>> {
+  try {
+    return await pending
+  } catch (error) {
+    throw error instanceof ApiError ? error : networkError(error)
+  }
+}
+
+/** The data of an ok answer; everything else is thrown as an `ApiError`. */
+export async function call<T>(pending: Promise<Answer<T>>): Promise<T> {
+  const { data, error, response } = await arrived(pending)
+  if (response.ok) return data as T
+  throw toApiError(response, error)
+}
+
+export type Conditional<T> =
+  { notModified: true; etag: string | undefined } | { notModified: false; data: T; etag: string | undefined }
+
+/** For requests with `If-None-Match`: a 304 is an answer, not a failure. */
+export async function callConditional<T>(pending: Promise<Answer<T>>): Promise<Conditional<T>> {
+  const { data, error, response } = await arrived(pending)
+  const etag = response.headers.get('ETag') ?? undefined
+  if (response.status === 304) return { notModified: true, etag }
+  if (response.ok) return { notModified: false, data: data as T, etag }
+  throw toApiError(response, error)
+}
+
+const HOUR = 3_600_000
+
+/** How long a request may take: uploads, catalogue look-ups and connection tests need longer. */
+export function timeoutFor(request: Request): number {
+  const type = request.body === null ? null : request.headers.get('Content-Type')
+  if (type === 'application/gzip') return HOUR
+  if (type === 'application/octet-stream') return HOUR / 6
+  const { pathname } = new URL(request.url)
+  const start = pathname.lastIndexOf(`${API_PREFIX}/`)
+  const path = start < 0 ? pathname : pathname.slice(start + API_PREFIX.length + 1)
+  if (path.startsWith('discover/')) return 35_000
+  if (path.startsWith('admin/versions')) return 25_000
+  if (/^(admin\/integrations|setup)\/.+\/(test|check)$/.test(path)) return 20_000
+  return DEFAULT_DEADLINE_MS
+}
+
+/** Requests that carry a password or a proof: their 401 refuses it and says nothing about the session. */
+export function isCredentialRequest({ method, url }: { method: string; url: string }): boolean {
+  if (url.includes('/login')) return true
+  if (method === 'PUT') return url.endsWith('/me/password') || url.includes('/me/security/')
+  if (method !== 'POST') return false
+  return (
+    ['/me/email', '/me/deletion', '/auth/passkey/register/start', '/me/step-up'].some((end) => url.endsWith(end)) ||
+    (url.includes('/link/') && url.endsWith('/approve')) ||
+    (url.includes('/me/identities/') && url.endsWith('/link'))
+  )
+}
+
+const refusedProofs = ['invalid_pin', 'invalid_password', 'invalid_credentials']
+
+/** The code of a refusal, read from a copy of the answer. */
+const codeOf = async (answer: Response): Promise<unknown> => {
+  const body = await answer
+    .clone()
+    .json()
+    .catch(() => undefined)
+  return body?.code
+}
+
+/** A profile's own requests carry proofs only now and then, so the code decides what their 401 is about. */
+async function endsSession(request: Request, answer: Response): Promise<boolean> {
+  if (answer.status !== 401 || isCredentialRequest(request)) return false
+  if (!request.url.includes(`${API_PREFIX}/profiles/`)) return true
+  return !refusedProofs.includes(String(await codeOf(answer)))
+}
+
+function waitForRecovery(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (signal.aborted) return reject(signal.reason)
+    if (connectivity.unreachable) return reject(unreachableError())
+    if (connectivity.online) return resolve()
+    const stop: (() => void)[] = []
+    const settle = (then: () => void) => () => {
+      for (const remove of stop) remove()
+      then()
+    }
+    const onAbort = settle(() => reject(signal.reason))
+    signal.addEventListener('abort', onAbort)
+    stop.push(
+      connectivity.onRecovery(settle(resolve)),
+      connectivity.onUnreachable(settle(() => reject(unreachableError()))),
+      () => signal.removeEventListener('abort', onAbort),
+    )
+  })
+}
+
+/** The page's fetch: a deadline, a check of the server when no answer came, and one repeat of a lost read. */
+export async function fetchPage(request: Request, recover = true): Promise<Response> {
+  const epoch = connectivity.recovered
+  const ownServer = request.url.startsWith(`${serverBase()}/`)
+  const watched = recover && ownServer && !request.keepalive
+
+  const attempt = async (copy: Request): Promise<Response> => {
+    let answer: Response
+    try {
+      answer = await withDeadline(
+        (signal) => fetch(copy, { redirect: 'manual', signal }),
+        timeoutFor(copy),
+        request.signal,
+      )
+    } catch (error) {
+      if (watched && !request.signal.aborted && error instanceof DeadlineError) void connectivity.confirmLoss(epoch)
+      throw error
+    }
+    if (ownServer && isForeignResponse(answer)) {
+      if (watched) void connectivity.confirmLoss(epoch)
+      throw new ForeignAnswer(unreachableError())
+    }
+    return answer
+  }
+
+  const repeatable = watched && request.method === 'GET'
+  try {
+    return await attempt(repeatable ? request.clone() : request)
+  } catch (error) {
+    const lost = error instanceof TypeError && !(error instanceof ForeignAnswer)
+    if (request.signal.aborted || !watched || !lost) throw error
+    await connectivity.confirmLoss(epoch)
+    if (!repeatable || (connectivity.online && connectivity.recovered === epoch)) throw error
+    await waitForRecovery(request.signal)
+    return attempt(request)
+  }
+}
+
+/** Something else answered for the server; asking again would not help. */
+class ForeignAnswer extends TypeError {
+  constructor(cause: Error) {
+    super(cause.message, { cause })
+  }
+}
+
+/** The requests of the page's clients that are on their way. */
+export const inFlight: { n: number; idle?: () => void } = { n: 0 }
+
+/**
+ * Held shut while requests must not leave yet (a native shell renewing its sign-in, for instance);
+ * open unless somebody sets it.
+ */
+export const requestGate: { wait?: Promise<unknown> | undefined } = {}
+
+const isUpload = (request: Request) => /gzip|octet/.test(request.headers.get('Content-Type') ?? '')
+
+/** Looks for the two refusals that concern the whole application, in copies of the answer. */
+async function checkRefusal(answer: Response): Promise<void> {
+  if (answer.status === 503) serverMeta.seen?.(answer.clone())
+  if (answer.status === 426 && (await codeOf(answer)) === 'client_outdated')
+    (await import('../updates/prompt.ts')).outdated()
+}
+
+export function createPageClient<C>(recover = true): C {
+  const sent = new WeakMap<Request, number>()
+  const client = createApiClient<Client<Record<string, never>>>({
+    baseUrl: serverBase(),
+    client: CLIENT,
+    async fetch(request) {
+      sent.set(request, session.generation)
+      if (!request.keepalive && requestGate.wait) await requestGate.wait
+      inFlight.n++
+      try {
+        const guarded = recover && /\/api\/v1\/(admin|setup)\//.test(request.url) && !isUpload(request)
+        const copy = guarded ? request.clone() : undefined
+        const answer = await fetchPage(request, recover)
+        if (!copy || answer.status !== 403) return answer
+        const { retry } = await features.stepUp()
+        return await retry(answer, () => fetchPage(copy, recover))
+      } finally {
+        if (--inFlight.n === 0) inFlight.idle?.()
+      }
+    },
+  })
+  client.use({
+    async onResponse({ request, response }) {
+      if (await endsSession(request, response)) session.expired(sent.get(request))
+      void checkRefusal(response)
+    },
+  })
+  return client as C
+}
+
+let shared: unknown
+
+/** The page's shared client, typed for whichever family asks for it. */
+export function api<C>(): C {
+  shared ??= createPageClient()
+  return shared as C
+}

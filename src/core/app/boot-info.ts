@@ -1,0 +1,18 @@
+/** What the boot loader decided and started, left on the page as the global `OrvanBoot`. */
+export interface OrvanBoot {
+  mode: 'modern' | 'lite' | 'unsupported'
+  reason: string
+  override: string
+  /** This browser could run the full application, whatever was decided. */
+  modernOk: boolean
+  setOverride(value: string): void
+  probes?: Record<string, Promise<Response>>
+}
+
+/** Absent when the boot loader did not run. */
+export const bootInfo: OrvanBoot | undefined = (globalThis as { OrvanBoot?: OrvanBoot }).OrvanBoot
+
+export function setLiteMode(boot: OrvanBoot, mode: 'lite' | 'modern'): void {
+  boot.setOverride(mode === 'lite' ? 'on' : 'off')
+  location.reload()
+}

@@ -1,0 +1,135 @@
+import { DeadlineError, withDeadline } from './deadline.ts'
+import { API_PREFIX, CLIENT, isForeignResponse, serverBase } from './server.ts'
+
+const CHECK_DEADLINE_MS = 5000
+const RECHECK_MIN_MS = 2000
+const RECHECK_MAX_MS = 15_000
+
+/** Whether the server itself answers, with whatever status. */
+async function serverAnswers(): Promise<boolean> {
+  try {
+    const answer = await withDeadline(
+      (signal) =>
+        fetch(`${serverBase()}${API_PREFIX}/meta`, {
+          headers: { 'X-Orvan-Client': CLIENT },
+          redirect: 'manual',
+          cache: 'no-store',
+          signal,
+        }),
+      CHECK_DEADLINE_MS,
+    )
+    return !isForeignResponse(answer)
+  } catch {
+    return false
+  }
+}
+
+function listeners() {
+  const all = new Set<() => void>()
+  return {
+    // Each registration is its own entry, so that one function may be registered twice.
+    add(fn: () => void): () => void {
+      const entry = () => fn()
+      all.add(entry)
+      return () => void all.delete(entry)
+    },
+    run(): void {
+      for (const entry of [...all]) if (all.has(entry)) entry()
+    },
+  }
+}
+
+/** The one judge of whether the device is offline or the server is lost. */
+class Connectivity {
+  #offline = $state(!navigator.onLine)
+  #unreachable = $state(false)
+  #recovered = $state(0)
+  #check: Promise<void> | undefined
+  #recheck: ReturnType<typeof setTimeout> | undefined
+  #recoveries = listeners()
+  #losses = listeners()
+
+  constructor() {
+    addEventListener('offline', () => {
+      this.#offline = true
+      this.#setReachable()
+    })
+    addEventListener('online', () => {
+      if (!this.#offline) return
+      this.#offline = false
+      this.#recover()
+    })
+  }
+
+  /** The device reports no network. */
+  get offline(): boolean {
+    return this.#offline
+  }
+  /** There is a network, but the server was confirmed lost. */
+  get unreachable(): boolean {
+    return this.#unreachable
+  }
+  get online(): boolean {
+    return !this.#offline && !this.#unreachable
+  }
+  /** Counts the recoveries; read before a request and handed to `confirmLoss` when it fails. */
+  get recovered(): number {
+    return this.#recovered
+  }
+
+  onRecovery(fn: () => void): () => void {
+    return this.#recoveries.add(fn)
+  }
+  onUnreachable(fn: () => void): () => void {
+    return this.#losses.add(fn)
+  }
+
+  /** Checks the server after a request got no answer; settles when its state is known. */
+  confirmLoss(epoch: number): Promise<void> {
+    if (epoch !== this.#recovered || this.#offline) return Promise.resolve()
+    this.#check ??= this.#verify().finally(() => {
+      this.#check = undefined
+    })
+    return this.#check
+  }
+
+  /** Told of lazily loaded pieces that failed or took too long: often the first sign of a lost server. */
+  reportTimeout(error: unknown): void {
+    console.error('loading', error)
+    if (error instanceof DeadlineError || error instanceof TypeError) void this.confirmLoss(this.#recovered)
+  }
+
+  async #verify(): Promise<void> {
+    const answers = await serverAnswers()
+    if (this.#offline) return
+    if (answers) {
+      if (this.#unreachable) this.#recover()
+    } else if (!this.#unreachable) {
+      this.#unreachable = true
+      this.#losses.run()
+      this.#watch(RECHECK_MIN_MS)
+    }
+  }
+
+  /** A lost server is asked again until it answers. */
+  #watch(delay: number): void {
+    clearTimeout(this.#recheck)
+    this.#recheck = setTimeout(async () => {
+      await this.confirmLoss(this.#recovered)
+      if (this.#unreachable) this.#watch(Math.min(delay * 1.5, RECHECK_MAX_MS))
+    }, delay)
+  }
+
+  #setReachable(): void {
+    this.#unreachable = false
+    clearTimeout(this.#recheck)
+  }
+
+  #recover(): void {
+    this.#setReachable()
+    this.#recovered++
+    this.#recoveries.run()
+  }
+}
+
+export const connectivity = new Connectivity()

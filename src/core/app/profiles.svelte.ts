@@ -1,0 +1,116 @@
+import { connectivity } from './connectivity.svelte.ts'
+import { fetchMeta } from './meta.svelte.ts'
+import { probeFetch } from './server.ts'
+import { session } from './session.svelte.ts'
+
+export type RatingCap = '0+' | '6+' | '12+' | '16+' | '18+'
+
+/** What friends may see of a profile. */
+export interface ProfilePrivacy {
+  hide_presence: boolean
+  hide_history: boolean
+  hide_lists: boolean
+  hide_activity: boolean
+}
+
+/** One viewer of the account. */
+export interface Profile {
+  id: string
+  name: string
+  color: string
+  kids: boolean
+  rating_cap?: RatingCap
+  has_pin: boolean
+  /** Chosen for this sign-in; at most one is. */
+  selected: boolean
+  avatar_updated_at?: string
+  audio_langs?: string[]
+  sub_langs?: string[]
+  privacy?: Partial<ProfilePrivacy>
+  /** The subtitle look, read and written by the player. */
+  sub_style?: unknown
+}
+
+export interface ProfileList {
+  items: Profile[]
+  /** The most profiles the account may have. */
+  max: number
+}
+
+/** The first character of a name, upper-cased; "?" for an empty one. */
+export const initialOf = (name: string): string => ([...name.trim()][0] ?? '?').toUpperCase()
+
+/** The summary of the chosen profile that the whole page reads. */
+class ActiveProfile {
+  /** `idle` before the profile gate ran, `ready` once the shell may show screens. */
+  status = $state<'idle' | 'loading' | 'ready'>('idle')
+  picture = $derived(profileState.current)
+  name = $derived(this.picture?.name ?? '')
+  color = $derived(this.picture?.color ?? '')
+  initial = $derived(this.picture ? initialOf(this.picture.name) : '')
+  kids = $derived(this.picture?.kids === true)
+}
+
+class ProfileState {
+  #list = $state.raw<ProfileList>({ items: [], max: 0 })
+
+  get items(): Profile[] {
+    return this.#list.items
+  }
+  get max(): number {
+    return this.#list.max
+  }
+  get current(): Profile | undefined {
+    return this.items.find((profile) => profile.selected)
+  }
+  get kids(): boolean {
+    return this.current?.kids === true
+  }
+  /** There are profiles and none is chosen. */
+  get needsPick(): boolean {
+    return this.items.length > 0 && !this.current
+  }
+  get status() {
+    return activeProfile.status
+  }
+
+  /** Reads the profiles; any failure leaves the store as it was. */
+  async load(): Promise<void> {
+    activeProfile.status = 'loading'
+    const generation = session.generation
+    try {
+      const answer = await readProfiles()
+      const body = answer.ok ? await answer.json() : undefined
+      if (Array.isArray(body?.items) && generation === session.generation)
+        this.set({ items: body.items, max: body.max ?? 0 })
+    } catch (error) {
+      console.error('profiles', error)
+    }
+  }
+
+  set(list: ProfileList): void {
+    this.#list = list
+  }
+
+  clear(): void {
+    this.set({ items: [], max: 0 })
+    activeProfile.status = 'idle'
+  }
+}
+
+/** A single lost request while the server still answers is not worth losing the picker for. */
+async function readProfiles(): Promise<Response> {
+  try {
+    return await probeFetch('/profiles')
+  } catch (error) {
+    if (connectivity.offline) throw error
+    const meta = await fetchMeta()
+    if (!meta || meta === 'unreachable') throw error
+    return probeFetch('/profiles')
+  }
+}
+
+export const profileState = new ProfileState()
+export const activeProfile = new ActiveProfile()
+
+session.onEnd(() => profileState.clear())

@@ -1,0 +1,108 @@
+import { matchRoute, type Route, type RouteMatch, routeById } from './routes.ts'
+import { basePath } from './server.ts'
+
+export type { Route, RouteMatch } from './routes.ts'
+
+const base = () => basePath().replace(/\/+$/, '')
+
+/** The in-app path of a page address; the application's root is the home screen. */
+function pathOf(pathname: string): string {
+  const prefix = base()
+  const path = pathname.startsWith(`${prefix}/`) ? pathname.slice(prefix.length) : pathname === prefix ? '' : pathname
+  return path === '' || path === '/' ? '/home' : path
+}
+
+class Router {
+  #path = $state(pathOf(location.pathname))
+  #search = $state(location.search)
+  #query = $derived(new URLSearchParams(this.#search))
+  #match = $derived(matchRoute(this.#path))
+
+  #leaving = new Set<() => void>()
+
+  constructor() {
+    // Screens restore their own position, after their content is back.
+    history.scrollRestoration = 'manual'
+    addEventListener('popstate', () => {
+      this.#leave()
+      this.#read()
+    })
+  }
+
+  /** Called before the address changes, while the screen still stands as it was left. */
+  onLeave(fn: () => void): () => void {
+    this.#leaving.add(fn)
+    return () => void this.#leaving.delete(fn)
+  }
+
+  #leave(): void {
+    for (const fn of [...this.#leaving]) fn()
+  }
+
+  get path(): string {
+    return this.#path
+  }
+  get query(): URLSearchParams {
+    return this.#query
+  }
+  /** "?" and the query, or empty. */
+  get search(): string {
+    const query = String(this.#query)
+    return query && `?${query}`
+  }
+  get match(): RouteMatch {
+    return this.#match
+  }
+  get route(): Route {
+    return this.#match.route
+  }
+
+  #read(): void {
+    this.#path = pathOf(location.pathname)
+    this.#search = location.search
+  }
+
+  /** The link target of an in-app path; the empty path gives the application's base. */
+  href(path: string): string {
+    return path === '' ? basePath() : base() + path
+  }
+
+  go(path: string, replace = false): void {
+    this.#leave()
+    const target = this.href(path)
+    if (replace) history.replaceState(null, '', target)
+    else history.pushState(null, '', target)
+    this.#read()
+  }
+
+  back(): boolean {
+    history.back()
+    return true
+  }
+
+  /** Goes to the parent of the current route; false when it has none. */
+  up(): boolean {
+    const parent = routeById(this.route.parent)
+    if (!parent) return false
+    this.go(parent.path)
+    return true
+  }
+}
+
+export const router = new Router()
+
+/** Turns clicks on in-app links into navigation without a reload. */
+export function onLinkClick(event: MouseEvent): void {
+  if (event.defaultPrevented || event.button !== 0) return
+  if (event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return
+  const link = event.target instanceof Element ? event.target.closest('a') : null
+  if (!link?.href || link.hasAttribute('target') || link.hasAttribute('download')) return
+  const address = new URL(link.href)
+  const root = `${base()}/`
+  if (address.origin !== location.origin || !address.pathname.startsWith(root)) return
+  const path = address.pathname.slice(root.length - 1)
+  // The server answers these itself: provider sign-ins, media, files.
+  if (/^\/(api|m)\//.test(path)) return
+  event.preventDefault()
+  router.go(path + address.search)
+}

@@ -1,0 +1,14 @@
+import { connectivity } from './connectivity.svelte.ts'
+import { session } from './session.svelte.ts'
+
+let epoch = 0
+
+/** Names what data kept per account and profile belongs to. */
+export const scopeKey = (): string => `${session.account?.id ?? ''}/${session.account?.session_id ?? ''}/${epoch}`
+
+/** Everything kept per profile is read again from here on. */
+export const bumpScope = (): void => {
+  epoch++
+}
+
+export const isOfflineMode = (): boolean => connectivity.offline || session.status === 'offline'

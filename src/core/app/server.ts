@@ -1,0 +1,67 @@
+import { shellLink } from '../platform/shell.ts'
+import { DEFAULT_DEADLINE_MS, withDeadline } from './deadline.ts'
+import { FRESH_MARK } from './fresh-mark.ts'
+
+export const API_PREFIX = '/api/v1'
+
+/** The client identity of every request: `web/<version>+<build>`. */
+export const CLIENT: string = __CLIENT__
+
+// Read once: without a base element the page's own address would move it with every navigation.
+const root = new URL('.', typeof document === 'undefined' ? 'http://localhost/' : document.baseURI)
+
+/** Where the application lives on its origin, with a trailing slash. */
+export const basePath = (): string => root.pathname
+
+/** The absolute address of the server, without a trailing slash. */
+export const serverBase = (): string => shellLink.root ?? (root.origin + root.pathname).replace(/\/+$/, '')
+
+type Probes = Record<string, Promise<Response> | undefined>
+
+const pending = new Map<string, Promise<Response>>()
+
+/** Hands on the requests that the boot loader has already sent; each answers one read. */
+export function seedProbes(paths: string[], probes?: Probes): void {
+  for (const path of paths) {
+    const probe = probes?.[path]
+    if (probe) pending.set(path, probe)
+  }
+}
+
+/** Forgets unread probes: they were sent for whoever was signed in before. */
+export function dropProbes(...paths: string[]): void {
+  for (const path of paths) pending.delete(path)
+}
+
+/** A plain read without the API client's gate, retries or error mapping. */
+export function probeFetch(path: string): Promise<Response> {
+  const probe = pending.get(path)
+  pending.delete(path)
+  return withDeadline(
+    (signal) =>
+      probe ??
+      fetch(serverBase() + API_PREFIX + path, {
+        headers: { 'X-Orvan-Client': CLIENT },
+        redirect: 'manual',
+        signal,
+      }),
+    DEFAULT_DEADLINE_MS,
+  )
+}
+
+/** Whether an answer came from something in between: a login portal, a proxy, another origin. */
+export function isForeignResponse(response: Response): boolean {
+  if (response.type === 'opaque' || response.type === 'opaqueredirect') return true
+  if (response.url && new URL(response.url).origin !== new URL(serverBase()).origin) return true
+  return (response.headers.get('content-type') ?? '').includes('text/html')
+}
+
+/** What callers see when the server was declared lost or something else answered for it. */
+export const unreachableError = () => new TypeError('the server cannot be reached')
+
+/** An address made unique for an attempt, so that the browser fetches it again. */
+export function cacheBust(address: string, attempt: number): string {
+  const url = new URL(address, root)
+  url.searchParams.set(FRESH_MARK, String(attempt))
+  return url.href
+}

@@ -1,0 +1,45 @@
+type Stop = () => void
+
+/**
+ * Starts a service that answers its stop function later. The stop answered here works at once:
+ * called before the service has started, it stops it on arrival.
+ */
+export function startWithAsyncStop(start: () => Promise<Stop | undefined>): Stop {
+  let stopped = false
+  let stop: Stop | undefined
+  start().then(
+    (arrived) => {
+      if (stopped) arrived?.()
+      else stop = arrived
+    },
+    (error) => console.error('service', error),
+  )
+  return () => {
+    stopped = true
+    stop?.()
+    stop = undefined
+  }
+}
+
+const BACKOFF_MIN_MS = 1000
+const BACKOFF_MAX_MS = 300_000
+
+/** Spaces out retries per key: twice as long after every failure. */
+export class KeyedBackoff {
+  #failures = new Map<string, { count: number; until: number }>()
+
+  /** Milliseconds until the next try; 0 for now. */
+  wait(key: string): number {
+    return Math.max(0, (this.#failures.get(key)?.until ?? 0) - Date.now())
+  }
+  fail(key: string): void {
+    const count = (this.#failures.get(key)?.count ?? 0) + 1
+    this.#failures.set(key, { count, until: Date.now() + Math.min(BACKOFF_MAX_MS, BACKOFF_MIN_MS * 2 ** (count - 1)) })
+  }
+  succeed(key: string): void {
+    this.#failures.delete(key)
+  }
+  reset(): void {
+    this.#failures.clear()
+  }
+}

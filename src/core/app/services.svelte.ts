@@ -1,0 +1,36 @@
+import { features } from '../shell/features.ts'
+import { settled } from './milestones.ts'
+import { activeProfile } from './profiles.svelte.ts'
+import { startWithAsyncStop } from './service-tools.ts'
+import { session } from './session.svelte.ts'
+
+const mayNotify = () =>
+  'serviceWorker' in navigator && 'Notification' in globalThis && Notification.permission === 'granted'
+
+/** Keeps the background services of a signed-in page running exactly as long as its sign-in. Call while a component is created. */
+export function startServices(): void {
+  const signIn = $derived(session.status === 'signedIn' ? session.signIn : undefined)
+
+  $effect(() => {
+    if (!signIn) return
+    return startWithAsyncStop(async () => {
+      await settled
+      return (await features.devices()).startDevices()
+    })
+  })
+
+  $effect(() => {
+    if (!signIn) return
+    return startWithAsyncStop(async () => {
+      await settled
+      return (await import('../updates/server-watch.ts')).startServerWatch()
+    })
+  })
+
+  $effect(() => {
+    // Another profile has other notifications, so a switch starts the sync afresh.
+    const profile = `${activeProfile.name} ${activeProfile.color}`
+    if (!signIn || activeProfile.status !== 'ready' || !profile || !mayNotify()) return
+    return startWithAsyncStop(async () => (await features.pushSync()).startPushSync())
+  })
+}

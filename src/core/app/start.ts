@@ -1,0 +1,35 @@
+import { mount } from 'svelte'
+import { i18n } from '../i18n/i18n.svelte.ts'
+import { shellKind } from '../platform/shell.ts'
+import { screenLoader } from '../shell/screens.ts'
+import { focusReady } from '../tv/ready.ts'
+import '../ui/base.css'
+import AppRoot from './AppRoot.svelte'
+import { bootInfo } from './boot-info.ts'
+import { bootStep, showBootFailure } from './milestones.ts'
+import { router } from './router.svelte.ts'
+import { seedProbes } from './server.ts'
+
+const probes = bootInfo?.probes
+const isPublic = router.route.id === 'public'
+
+if (!isPublic && !shellKind) {
+  seedProbes(['/setup', '/me', '/profiles'], probes)
+  if (bootInfo) delete bootInfo.probes
+}
+
+/** Starts the application on the page's mount point. */
+export async function start(): Promise<void> {
+  const target = document.getElementById('app')
+  if (!target) throw new Error('missing #app element')
+  if (probes) {
+    // A signed-in start most likely opens the home screen.
+    screenLoader('home')().catch(() => {})
+    i18n.ensure('home').catch(() => {})
+  }
+  const ready = await bootStep(() => i18n.ready())
+  await focusReady
+  if (!ready) return showBootFailure(target, () => location.reload())
+  target.replaceChildren()
+  mount(AppRoot, { target, props: { early: probes !== undefined } })
+}

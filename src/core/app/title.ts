@@ -1,0 +1,14 @@
+import { translate } from '../i18n/i18n.svelte.ts'
+
+/** The page's title: what the screen asked for, unless something playing overrides it. */
+export const documentTitle: { value: string; override?: string | undefined } = { value: '' }
+
+export const withAppName = (title: string): string => `${title} — ${translate('app.name')}`
+
+export function setDocumentTitle(text: string): void {
+  documentTitle.value = text
+  document.title = documentTitle.override ?? text
+}
+
+/** Saves playback before the page reloads; the video host and the music state fill these in. */
+export const reloadHooks: { video?: () => void; music?: () => void } = {}

@@ -1,0 +1,9 @@
+import { type ApiClient, call } from '../api/client.ts'
+import type { HintExchanges } from './exchanges.ts'
+
+export const hintsApi = (client: ApiClient<HintExchanges>) => ({
+  get: () => call(client.GET('/me/hints')),
+  setEnabled: (enabled: boolean) => call(client.PUT('/me/hints', { body: { enabled } })),
+  reset: () => call(client.DELETE('/me/hints')),
+  dismiss: (hint_id: string) => call(client.PUT('/me/hints/{hint_id}', { params: { path: { hint_id } } })),
+})

@@ -1,0 +1,25 @@
+import type { Component } from 'svelte'
+import { features, type ScreenLoader } from './features.ts'
+
+/** A screen that does not look at its route. */
+export const plain = (load: () => Promise<{ default: Component }>): ScreenLoader => load as unknown as ScreenLoader
+
+const notFound = plain(() => import('./NotFound.svelte'))
+const unbuilt = plain(() => import('./Unbuilt.svelte'))
+
+let home: ReturnType<ScreenLoader> | undefined
+
+/** The start preloads the home screen, so its load is shared; a failed one is forgotten. */
+const loadHome: ScreenLoader = () => {
+  home ??= (features.screens.home ?? unbuilt)().catch((error) => {
+    home = undefined
+    throw error
+  })
+  return home
+}
+
+export function screenLoader(routeId: string): ScreenLoader {
+  if (routeId === 'home') return loadHome
+  if (routeId === 'notFound') return notFound
+  return features.screens[routeId] ?? unbuilt
+}

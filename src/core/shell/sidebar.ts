@@ -1,0 +1,2 @@
+/** Holds "collapsed" or "expanded". */
+export const SIDEBAR_KEY = 'orvan.sidebar'

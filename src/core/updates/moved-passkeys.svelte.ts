@@ -1,0 +1,23 @@
+import { activeProfile } from '../app/profiles.svelte.ts'
+import { router } from '../app/router.svelte.ts'
+import { startWithAsyncStop } from '../app/service-tools.ts'
+import { session } from '../app/session.svelte.ts'
+
+/** Keeps the offer of a new passkey on the page while a grown-up could take it; answers the end of it. */
+export function watchMovedPasskeys(): () => void {
+  const { account } = session
+  if (!account?.passkeys_stale) return () => {}
+  return $effect.root(() => {
+    const open = $derived(
+      session.signIn === account.session_id &&
+        activeProfile.status === 'ready' &&
+        activeProfile.picture !== undefined &&
+        !activeProfile.kids &&
+        router.route.id !== 'who',
+    )
+    $effect(() => {
+      if (!open) return
+      return startWithAsyncStop(async () => (await import('./passkey-offer.ts')).offerNewPasskey(account))
+    })
+  })
+}

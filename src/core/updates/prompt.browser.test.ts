@@ -1,0 +1,51 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { registerBusy } from '../app/busy.ts'
+import { setOpenVideo } from '../app/video.svelte.ts'
+import { nativeAvailable, outdated, schemaTooNew } from './prompt.ts'
+
+const { setTimeout } = window
+const shown = () => document.querySelector('[data-kind]')
+const kind = () => shown()?.getAttribute('data-kind')
+const buttons = () => [...(shown()?.querySelectorAll('button') ?? [])].map((button) => button.textContent?.trim())
+
+async function pass(ms: number) {
+  await vi.advanceTimersByTimeAsync(ms)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+}
+
+beforeEach(() => {
+  sessionStorage.clear()
+  vi.useFakeTimers()
+  return () => void vi.useRealTimers()
+})
+
+it('holds an offer back while a video is open, and a refusal never', async () => {
+  const install = vi.fn(async () => {})
+  setOpenVideo('film')
+  nativeAvailable(install)
+  await pass(5000)
+  expect(shown()).toBeNull()
+  setOpenVideo()
+  await pass(5000)
+  expect([kind(), buttons()]).toEqual(['native', ['Later', 'Update']])
+  shown()?.querySelector('button')?.click()
+  await pass(5000)
+  expect(shown()).toBeNull()
+
+  // Without this the page of this test would reload.
+  let busy = true
+  registerBusy(() => busy)
+  schemaTooNew()
+  await pass(0)
+  expect([kind(), buttons(), shown()?.role]).toEqual(['schema', ['Reload'], 'alert'])
+  outdated()
+  nativeAvailable(install)
+  await pass(0)
+  expect(kind()).toBe('schema')
+
+  await pass(125_000)
+  busy = false
+  await pass(600_000)
+  expect(sessionStorage.getItem('orvan.autoReload')).toBeNull()
+  expect(kind()).toBe('schema')
+})

@@ -1,0 +1,126 @@
+import { isBusy, registerBusy } from '../app/busy.ts'
+import { fetchMeta, type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
+import { reloadPage } from '../app/reload.ts'
+import { basePath, CLIENT } from '../app/server.ts'
+import { perTab } from '../app/storage.ts'
+import { openVideo } from '../app/video.svelte.ts'
+import { shellKind } from '../platform/shell.ts'
+import { isTextEntry } from '../tv/fields.ts'
+import { mountBar } from './bars.ts'
+import { deferUntilIdle, isNewerBuild, mayAutoReload } from './rules.ts'
+import UpdatePrompt from './UpdatePrompt.svelte'
+import { type UpdateKind, updatePrompt } from './update-prompt.svelte.ts'
+import { type WorkerWatch, watchWorker } from './worker-watch.ts'
+
+const WORKER_CHECK_MS = 30 * 60_000
+const IDLE_CHECK_MS = 2000
+const IDLE_WAIT_MS = 120_000
+
+const BUILD = CLIENT.split('+')[1] ?? ''
+
+registerBusy(() => openVideo.itemId !== undefined)
+
+let worker: WorkerWatch | undefined
+let installNative: (() => Promise<unknown>) | undefined
+let mounted = false
+
+const offer = deferUntilIdle(isBusy, (on) => {
+  updatePrompt.shown = on
+})
+
+function raise(kind: UpdateKind): void {
+  if (updatePrompt.blocking) return
+  updatePrompt.kind = kind
+  if (!mounted) {
+    mounted = true
+    mountBar(UpdatePrompt, { onaccept: applyUpdate, onlater: putOff })
+  }
+  offer(!updatePrompt.blocking)
+  if (!updatePrompt.blocking) return
+  updatePrompt.shown = true
+  if (!shellKind) reloadWhenIdle()
+}
+
+/** The server's build when the user said "later": the next reading must not ask again. */
+let declined: string | undefined
+
+function putOff(): void {
+  declined = serverMeta.meta?.build
+  offer(false)
+  updatePrompt.kind = undefined
+}
+
+function applyUpdate(): void {
+  if (shellKind && installNative) installNative().catch((error) => console.error('update', error))
+  else if (worker) worker.apply(reloadPage)
+  else reloadPage()
+}
+
+/** Somebody is in the middle of a text that a reload would throw away. */
+function isTyping(): boolean {
+  const field = document.activeElement
+  return isTextEntry(field) && (field as HTMLInputElement).value !== ''
+}
+
+function reloadWhenIdle(): void {
+  const end = Date.now() + IDLE_WAIT_MS
+  const timer = setInterval(() => {
+    const busy = isBusy() || isTyping()
+    if (busy && Date.now() < end) return
+    clearInterval(timer)
+    if (!busy && mayAutoReload(perTab, Date.now())) applyUpdate()
+  }, IDLE_CHECK_MS)
+}
+
+/** The server refuses this build. */
+export const outdated = (): void => raise('outdated')
+
+/** A newer build has written the data on this device. */
+export const schemaTooNew = (): void => raise('schema')
+
+/** The native app can be updated; `install` does it. */
+export function nativeAvailable(install: () => Promise<unknown>): void {
+  installNative = install
+  raise('native')
+}
+
+function compareBuild(meta: ServerMeta): void {
+  if (meta.build !== declined && isNewerBuild(meta, BUILD)) raise('ready')
+}
+
+async function workerReady(): Promise<void> {
+  const meta = await fetchMeta()
+  // A page that came from the network already runs what the waiting worker brings.
+  if (typeof meta === 'object' && meta.build === BUILD) return
+  raise('ready')
+}
+
+async function startWorker(): Promise<boolean> {
+  // Browsers offer it only on secure addresses.
+  if (!('serviceWorker' in navigator)) return false
+  const container = navigator.serviceWorker
+  try {
+    const registration = await container.register(`${basePath()}sw.js`)
+    worker = watchWorker(container, registration, workerReady)
+    const check = () => void registration.update().catch(() => {})
+    setInterval(check, WORKER_CHECK_MS)
+    document.addEventListener('visibilitychange', () => {
+      if (document.visibilityState === 'visible') check()
+    })
+    return true
+  } catch (error) {
+    console.error('background worker', error)
+    return false
+  }
+}
+
+let started = false
+
+/** Installs the background worker and watches for new builds, once per page. A native shell brings its own. */
+export async function startUpdates(): Promise<void> {
+  if (started || shellKind) return
+  started = true
+  if (await startWorker()) return
+  serverMeta.onMeta = compareBuild
+  if (serverMeta.meta) compareBuild(serverMeta.meta)
+}

@@ -1,0 +1,4 @@
+import './features.ts'
+import { start } from './core/app/start.ts'
+
+void start()

@@ -1,0 +1,97 @@
+import type { Page } from 'playwright-core'
+import { describe, expect } from 'vitest'
+import { it } from './app.ts'
+
+const path = (page: Page, base: string) => page.url().replace(base, '/')
+
+async function signIn(page: Page, email: string, password: string) {
+  await page.getByLabel('E-mail').fill(email)
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+}
+
+describe('signing in and out', () => {
+  it('leads through the picker to where the user wanted to go, and back to the sign-in page', async ({
+    house,
+    visit,
+  }) => {
+    const page = await visit()
+    await page.goto('friends')
+    await signIn(page, 'anna@orvan.test', 'wrong')
+    await page.getByText("E-mail or password didn't match").waitFor()
+    expect(await page.getByLabel('E-mail').inputValue()).toBe('anna@orvan.test')
+
+    await signIn(page, 'anna@orvan.test', 'harbour lights')
+    await page.getByRole('button', { name: 'Anna' }).click()
+    await page.getByRole('navigation', { name: 'Main navigation' }).waitFor()
+    expect(path(page, house.url)).toBe('/friends')
+    expect(await page.title()).toBe('Friends — Orvan')
+
+    await page.getByRole('button', { name: 'Profile menu: Anna' }).click()
+    await page.getByRole('button', { name: 'Sign out' }).click()
+    await page.getByRole('heading', { name: 'Welcome' }).waitFor()
+    expect(path(page, house.url)).toBe('/signin')
+  })
+
+  it('a session that ended elsewhere asks to sign in again', async ({ house, visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await page.goto('friends')
+    await page.getByRole('navigation', { name: 'Main navigation' }).waitFor()
+    house.control.endSessions('olga@orvan.test')
+    await page.reload()
+    await page.getByRole('heading', { name: 'Welcome' }).waitFor()
+    expect(path(page, house.url)).toBe('/signin?next=%2Ffriends')
+  })
+})
+
+describe('the frame', () => {
+  it('remembers the collapsed rail and leaves typing alone', async ({ visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await page.goto('friends')
+    const rail = page.getByRole('button', { name: 'Collapse sidebar' })
+    await rail.waitFor()
+    await page.keyboard.press('Alt+Shift+KeyS')
+    await page.getByRole('button', { name: 'Expand sidebar' }).waitFor()
+    await page.reload()
+    await page.getByRole('button', { name: 'Expand sidebar' }).click()
+    await rail.waitFor()
+    expect(await page.evaluate(() => localStorage.getItem('orvan.sidebar'))).toBe('expanded')
+  })
+
+  it('shows every route something, in both languages', async ({ visit }) => {
+    const page = await visit({ as: 'anna@orvan.test', locale: 'ru', device: 'phone' })
+    const { routes } = await import('../src/core/app/routes.ts')
+    const open = routes.filter((route) => !route.access && !route.id.startsWith('setup'))
+    for (const route of open) {
+      await page.goto(route.path.slice(1).replace(/:\w+/g, 'x'))
+      await expect.poll(() => page.locator('main').innerText(), { message: route.id }).not.toBe('')
+    }
+  })
+})
+
+describe('when the server', () => {
+  it('is starting, the page waits and then goes on', async ({ house, visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    house.control.addFault({ path: '/api/v1/me', status: 503, times: 2 })
+    await page.goto('friends')
+    await page.getByRole('navigation', { name: 'Main navigation' }).waitFor()
+    expect(path(page, house.url)).toBe('/friends')
+  })
+
+  it('is replaced by a login portal, the page says so and recovers by itself', async ({ house, visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await page.goto('friends')
+    await page.getByRole('button', { name: /Profile menu/ }).click()
+    house.control.addFault({ path: '/api/*', act: 'html' })
+    await page.getByRole('button', { name: 'Sign out' }).click()
+    await page.getByText('Could not sign out. Try again.').waitFor()
+    await page.getByText('Lost connection to the server. Reload the page.').waitFor()
+    house.control.clearFaults()
+    await page
+      .getByText('Lost connection to the server. Reload the page.')
+      .waitFor({ state: 'detached', timeout: 20_000 })
+    await page.getByRole('button', { name: 'Sign out' }).click()
+    await page.getByRole('heading', { name: 'Welcome' }).waitFor()
+    expect(path(page, house.url)).toBe('/signin')
+  })
+})

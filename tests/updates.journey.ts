@@ -1,0 +1,99 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, inject } from 'vitest'
+import { buildApart, type House, type Visitor } from '../scripts/visit.ts'
+import { it } from './app.ts'
+
+let next: Awaited<ReturnType<typeof buildApart>>
+
+beforeAll(async () => {
+  process.env.ORVAN_BUILD = 'next'
+  next = await buildApart()
+  delete process.env.ORVAN_BUILD
+})
+afterAll(() => next.remove())
+
+const frame = (page: Page) => page.getByRole('navigation').first()
+const offer = (page: Page) => page.locator('[data-kind="ready"]')
+const build = (page: Page) =>
+  page.$eval('script[data-client]', (script) => script.getAttribute('data-client')?.split('+')[1])
+
+/** A page of a healthy server whose background worker keeps the application. */
+async function openSettled(house: House, visit: (visitor: Visitor) => Promise<Page>): Promise<Page> {
+  house.control.clearFaults()
+  await house.control.setBuild(inject('dist'))
+  const page = await visit({ as: 'anna@orvan.test' })
+  await page.goto('settings')
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated')
+  return page
+}
+
+/** Looking at a page again makes it ask for a new worker. */
+const lookAgain = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+
+describe('the background worker', () => {
+  it.for([
+    ['answers 503', { status: 503 }],
+    ['breaks the connection', { act: 'drop' }],
+    ['is too slow', { delay_ms: 20_000 }],
+  ] as const)('starts the application while the server %s', async ([, fault], { house, visit }) => {
+    const page = await openSettled(house, visit)
+    house.control.addFault({ path: '/settings/*', ...fault })
+    await page.goto('settings/account')
+    await frame(page).waitFor()
+    expect(page.url()).toBe(`${house.url}settings/account`)
+  })
+
+  it('leaves to the server what is the server’s', async ({ house, visit }) => {
+    const page = await openSettled(house, visit)
+    house.control.addFault({ path: '/*', status: 503 })
+    for (const path of ['m/mail', 'api/v1/meta', 'p/link']) {
+      expect((await page.goto(path))?.status()).toBe(503)
+    }
+  })
+})
+
+describe('a new build', () => {
+  it('is offered and takes over in every tab when the user agrees', async ({ house, visit }) => {
+    const page = await openSettled(house, visit)
+    const other = await page.context().newPage()
+    await other.goto('settings')
+    await frame(other).waitFor()
+
+    await house.control.setBuild(next.dist)
+    await lookAgain(page)
+    await offer(page).getByText('A new version is ready.').waitFor()
+    await offer(other).getByRole('button', { name: 'Later' }).click()
+    expect(await offer(other).count()).toBe(0)
+
+    await Promise.all([page.waitForEvent('load'), offer(page).getByRole('button', { name: 'Reload' }).click()])
+    expect(await build(page)).toBe('next')
+    await offer(other).waitFor()
+    expect(await page.evaluate(() => caches.keys())).toHaveLength(1)
+  })
+
+  it('is not offered to a page that already runs it', async ({ house, visit }) => {
+    const page = await openSettled(house, visit)
+    await house.control.setBuild(next.dist)
+    await page.reload()
+    expect(await build(page)).toBe('next')
+    await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration())?.waiting)
+    await page.waitForTimeout(500)
+    expect(await offer(page).count()).toBe(0)
+  })
+})
+
+it('stops a page that the server refuses as outdated, and reloads it once', async ({ house, visit }) => {
+  const page = await openSettled(house, visit)
+  house.control.addFault({ path: '/api/v1/profiles/*', act: 'outdated' })
+  const refused = async () => {
+    await page.goto('who')
+    await page.getByRole('button', { name: 'Гости' }).click()
+    const notice = page.getByRole('alert').filter({ hasText: 'This version is out of date.' })
+    await notice.waitFor()
+    expect(await notice.getByRole('button').allInnerTexts()).toEqual(['Reload'])
+  }
+  await refused()
+  await page.waitForEvent('load')
+  await refused()
+  await expect(page.waitForEvent('load', { timeout: 4000 })).rejects.toThrow('Timeout')
+})

@@ -1,0 +1,33 @@
+import { svelte } from '@sveltejs/vite-plugin-svelte'
+import { defineConfig } from 'vite'
+import { lite } from './build/lite.ts'
+import { buildName, page } from './build/page.ts'
+import { worker } from './build/worker.ts'
+import manifest from './package.json' with { type: 'json' }
+
+// Whoever tries an update names a second build of the same sources.
+const client = `web/${manifest.version}+${process.env.ORVAN_BUILD ?? buildName(import.meta.dirname)}`
+
+export default defineConfig({
+  // The page names its base path itself, so one build serves every path.
+  base: './',
+  plugins: [svelte(), page(client), lite(), worker()],
+  define: { __CLIENT__: JSON.stringify(client) },
+  build: {
+    target: ['chrome107', 'firefox104', 'safari16'],
+    rolldownOptions: {
+      // Icons are constants of one module: left there, every icon of the application would load with the first.
+      optimization: { inlineConst: { mode: 'all', pass: 1 } },
+      output: {
+        codeSplitting: {
+          groups: [
+            // Changes seldom, so an update leaves it in the browser's cache.
+            { name: 'svelte', test: /node_modules[\\/]svelte[\\/]/, priority: 1 },
+            // With all it imports: one file in place of a handful that every start needs.
+            { name: 'frame', test: /core[\\/]app[\\/]start\.ts$/ },
+          ],
+        },
+      },
+    },
+  },
+})
