@@ -1,4 +1,5 @@
 import type { CoreExchanges } from '../core/api/core-exchanges.ts'
+import type { HintExchanges } from '../core/hints/exchanges.ts'
 import type {
   Account,
   AccountSession,
@@ -11,7 +12,6 @@ import type {
   DeviceCodeStart,
   DeviceKind,
   EmailStatus,
-  HintState,
   InviteLanding,
   LinkedIdentity,
   LinkRequest,
@@ -169,12 +169,6 @@ export interface AccountExchanges {
     delete: { answer: undefined }
   }
   '/me/sessions/{session_id}': { delete: { path: { session_id: string }; answer: undefined } }
-  '/me/hints': {
-    get: { answer: HintState }
-    put: { body: { enabled: boolean }; answer: HintState }
-    delete: { answer: HintState }
-  }
-  '/me/hints/{hint_id}': { put: { path: { hint_id: string }; answer: undefined } }
 }
 
 export interface DeviceExchanges {
@@ -211,6 +205,7 @@ export interface ProfileExchanges {
 }
 
 export type AccountsExchanges = CoreExchanges &
+  HintExchanges &
   SignInExchanges &
   RecoveryExchanges &
   InviteExchanges &

@@ -1,5 +1,6 @@
 import type { ProfilePrivacy, RatingCap } from '../core/app/profiles.svelte.ts'
 import type { Account } from '../core/app/session.svelte.ts'
+import type { MediaCaps } from '../playback/records.ts'
 
 export type { Profile, ProfileList } from '../core/app/profiles.svelte.ts'
 export type { Account, ProfilePrivacy, RatingCap }
@@ -74,7 +75,7 @@ export interface DeviceCapabilities {
   /** Accepts remote control and hand-off. */
   remote_target: boolean
   /** What the device can decode. */
-  media?: object
+  media?: MediaCaps
   offline_target?: boolean
 }
 
@@ -294,10 +295,4 @@ export interface ProfilePatch {
 export interface ProfileProof {
   pin?: string
   password?: string
-}
-
-/** Which hints the selected profile has put away. */
-export interface HintState {
-  enabled: boolean
-  dismissed: string[]
 }

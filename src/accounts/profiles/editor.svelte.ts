@@ -1,0 +1,126 @@
+import type { Message } from '../../core/api/errors.ts'
+import { errorMessage } from '../../core/api/present.ts'
+import { profileState } from '../../core/app/profiles.svelte.ts'
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { checkAvatarFile } from '../../core/ui/avatar.ts'
+import { loadProfiles, profilesApi } from '../api/profiles.ts'
+import type { Profile, ProfileProof } from '../records.ts'
+import {
+  needsProof,
+  newProfileBody,
+  type ProfileForm,
+  profileForm,
+  profilePatch,
+  proofBody,
+  proofHeaders,
+  validateProfile,
+} from './rules.ts'
+
+const MOST_LANGUAGES = 8
+const LONGEST_PIN = 8
+
+/** What was typed into the editor, and what becomes of it. */
+export class ProfileEditing {
+  form: ProfileForm
+  saving = $state(false)
+  error = $state.raw<Message>()
+  showProblems = $state(false)
+  /** Waits for the profile's PIN or the account password. */
+  pending = $state.raw<(proof: ProfileProof) => Promise<unknown>>()
+  confirmingDeletion = $state(false)
+  picture = $state.raw<{ busy?: boolean; error?: Message; notice?: string }>({})
+
+  readonly profile: Profile | undefined
+  #close: () => void
+
+  constructor(profile: Profile | undefined, close: () => void) {
+    this.profile = profile
+    this.#close = close
+    const form = $state(profileForm(profile))
+    this.form = form
+  }
+
+  /** The profile as the server has it now; the form keeps what it started from. */
+  get stored(): Profile | undefined {
+    return profileState.items.find(({ id }) => id === this.profile?.id)
+  }
+  get problems() {
+    return this.showProblems ? validateProfile(this.form) : []
+  }
+  /** One's own picture and the children's, but not from a kids profile. */
+  get mayChangePicture(): boolean {
+    const { stored } = this
+    return !!profileState.current && !profileState.kids && !!stored && (stored.selected || stored.kids)
+  }
+
+  setKids(kids: boolean): void {
+    this.form.kids = kids
+    if (kids) this.form.cap ||= '12+'
+  }
+  typePin(text: string): void {
+    this.form.pin = text.replace(/[^0-9]/g, '').slice(0, LONGEST_PIN)
+  }
+  toggleLanguage(list: 'audio' | 'subs', code: string): void {
+    const codes = this.form[list]
+    if (codes.includes(code)) this.form[list] = codes.filter((other) => other !== code)
+    else if (codes.length < MOST_LANGUAGES) codes.push(code)
+  }
+
+  async save(): Promise<void> {
+    this.showProblems = true
+    this.error = undefined
+    if (this.saving || this.picture.busy || this.problems.length > 0) return
+    const { profile } = this
+    if (!profile) return this.#run(() => profilesApi().create(newProfileBody(this.form)))
+    const patch = profilePatch(profile, this.form)
+    if (Object.keys(patch).length === 0) return this.#close()
+    if (needsProof(profile, patch)) {
+      this.pending = (proof) => profilesApi().update(profile.id, { ...patch, ...proofBody(proof) })
+    } else await this.#run(() => profilesApi().update(profile.id, patch))
+  }
+
+  async remove(): Promise<void> {
+    const { profile } = this
+    if (!profile || this.saving) return
+    if (profile.has_pin) this.pending = (proof) => profilesApi().remove(profile.id, proofHeaders(proof))
+    else await this.#run(() => profilesApi().remove(profile.id))
+  }
+
+  async #run(action: () => Promise<unknown>): Promise<void> {
+    this.saving = true
+    try {
+      await action()
+      await this.finish()
+    } catch (error) {
+      this.error = errorMessage(error)
+    } finally {
+      this.saving = false
+    }
+  }
+
+  /** The server has the change. A list that cannot be read now must not look like a failed save. */
+  async finish(): Promise<void> {
+    this.pending = undefined
+    await loadProfiles().catch((error) => console.error('profiles', error))
+    this.#close()
+  }
+
+  async changePicture(file?: File): Promise<void> {
+    const { stored } = this
+    if (!stored || !this.mayChangePicture || this.picture.busy) return
+    this.picture = { busy: true }
+    try {
+      const problem = file && checkAvatarFile(file)
+      if (problem) {
+        await i18n.ensure('account')
+        this.picture = { error: problem }
+        return
+      }
+      await (file ? profilesApi().uploadAvatar(stored.id, file) : profilesApi().removeAvatar(stored.id))
+      await loadProfiles()
+      this.picture = { notice: file ? 'profiles.avatar.saved' : 'profiles.avatar.removed' }
+    } catch (error) {
+      this.picture = { error: errorMessage(error) }
+    }
+  }
+}

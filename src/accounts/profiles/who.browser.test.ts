@@ -1,0 +1,98 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { profileState } from '../../core/app/profiles.svelte.ts'
+import { router } from '../../core/app/router.svelte.ts'
+import { scopeKey } from '../../core/app/scope.ts'
+import { onCloseVideo } from '../../core/app/video.svelte.ts'
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '../../core/testing/api.ts'
+import type { Profile } from '../records.ts'
+import Who from './Who.svelte'
+
+const anna: Profile = { id: 'a', name: 'Anna', color: '#6c8cff', kids: false, has_pin: false, selected: false }
+const boris: Profile = { ...anna, id: 'b', name: 'Boris', has_pin: true }
+const max: Profile = { ...anna, id: 'm', name: 'Max', kids: true, rating_cap: '6+' }
+
+let closedVideos = 0
+onCloseVideo(() => closedVideos++)
+
+const tile = (name: string) => page.getByRole('button', { name })
+const dialog = page.getByRole('dialog')
+const list = (items: Profile[], selected?: Profile) => ({
+  items: items.map((profile) => ({ ...profile, selected: profile.id === selected?.id })),
+  max: 3,
+})
+
+beforeEach(async () => {
+  closedVideos = 0
+  profileState.clear()
+  router.go('/who?next=/library/films')
+  await i18n.ensure('profiles', 'account', 'server')
+})
+
+test('a switch leads where the user wanted to go, and is not repeated when only the reload failed', async () => {
+  let reads = 0
+  const sent = answerApi({
+    'GET /profiles': () =>
+      ++reads === 2 ? refusal(500, 'internal') : list([anna, boris], reads > 2 ? anna : undefined),
+    'POST /profiles/a/select': undefined,
+  })
+  await render(Who)
+  const scope = scopeKey()
+  await tile('Anna').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  expect([closedVideos, router.path]).toEqual([1, '/who'])
+  await tile('Anna').click()
+  await expect.poll(() => router.path).toBe('/library/films')
+  expect(profileState.current?.id).toBe('a')
+  expect(scopeKey()).not.toBe(scope)
+  expect(sent.filter(({ call }) => call.startsWith('POST'))).toHaveLength(1)
+})
+
+test('a PIN that only the server knows of is asked for after its refusal', async () => {
+  let tries = 0
+  const sent = answerApi({
+    'GET /profiles': list([anna, max]),
+    'POST /profiles/a/select': () => (tries++ ? undefined : refusal(403, 'pin_required')),
+  })
+  await render(Who)
+  const scope = scopeKey()
+  await tile('Anna').click()
+  await expect.element(dialog).toHaveAccessibleName('PIN for Anna')
+  expect(closedVideos).toBe(0)
+  expect(scopeKey()).not.toBe(scope)
+  await userEvent.keyboard('1234{Enter}')
+  await expect.poll(() => router.path).toBe('/library/films')
+  expect(sent.findLast(({ call }) => call.startsWith('POST'))?.body).toEqual({ pin: '1234' })
+})
+
+test('a kids profile is left with the proof of a parent only', async () => {
+  const sent = answerApi({ 'GET /profiles': list([max, boris], max), 'POST /profiles/leave-kids': undefined })
+  await render(Who)
+  await expect.element(page.getByText(/Leaving the kids profile needs/)).toBeVisible()
+  await expect.element(tile('Add profile')).not.toBeInTheDocument()
+  await tile('Boris').click()
+  await expect.element(dialog).toHaveAccessibleName('Leave kids profile')
+  await expect.element(tile('Forgot PIN?')).not.toBeInTheDocument()
+  await tile('Use the account password instead').click()
+  await userEvent.keyboard('secret{Enter}')
+  await expect.poll(() => router.path).toBe('/library/films')
+  expect(sent.find(({ call }) => call.startsWith('POST'))?.body).toEqual({ profile_id: 'b', password: 'secret' })
+})
+
+test('a forgotten PIN is removed by a proof of the account', async () => {
+  answerApi({
+    'GET /profiles': list([anna, boris], anna),
+    'GET /me/security': { proofs: ['password'] },
+    'POST /profiles/b/reset-pin': undefined,
+  })
+  await render(Who)
+  await expect.element(page.getByText('PIN protected')).toBeInTheDocument()
+  await tile('Boris').click()
+  await tile('Forgot PIN?').click()
+  await tile('Use my password').click()
+  await userEvent.keyboard('secret{Enter}')
+  await expect.element(page.getByText('The PIN for Boris has been removed.')).toBeVisible()
+  await expect.element(page.getByText('PIN protected')).not.toBeInTheDocument()
+})

@@ -1,0 +1,66 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { router } from '../../core/app/router.svelte.ts'
+import { type Account, session } from '../../core/app/session.svelte.ts'
+import { answerApi } from '../../core/testing/api.ts'
+import { markReminderShown, reminderDue } from './reminder.ts'
+import { mountProtectionReminder } from './reminder-watch.svelte.ts'
+
+const WEEK = 604_800_000
+const text = page.getByText('Add a passkey or turn on e-mail sign-in codes')
+const account = (id: string, role = 'admin') => ({ id, session_id: id, role }) as Account
+
+let stop = () => {}
+
+beforeEach(() => {
+  document.body.innerHTML = '<main id="main"><p>Screen</p></main>'
+  router.go('/home')
+})
+afterEach(() => stop())
+
+test('the clock runs a week per account, also where nothing can be stored', () => {
+  expect(reminderDue('x', 5)).toBe(true)
+  markReminderShown('x', WEEK)
+  expect([2 * WEEK - 1, 2 * WEEK, WEEK - 1].map((now) => reminderDue('x', now))).toEqual([false, true, true])
+  expect(reminderDue('y', WEEK)).toBe(true)
+
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('full')
+  })
+  markReminderShown('z', WEEK)
+  expect(reminderDue('z', WEEK + 1)).toBe(false)
+  localStorage.removeItem('orvan.protection.reminder.z')
+  localStorage.setItem = Storage.prototype.setItem
+})
+
+test('an unprotected administrator sees it once, and only on screens that take it', async () => {
+  const sent = answerApi({ 'GET /me/security': { signin_code: false, proofs: ['password'] } })
+  session.signedIn(account('one'))
+  router.go('/settings/account')
+  stop = mountProtectionReminder()
+  await expect.element(text).not.toBeInTheDocument()
+  expect(sent).toEqual([])
+
+  router.go('/home')
+  await expect.element(text).toBeVisible()
+  expect(document.querySelector('main')?.lastElementChild?.textContent).toBe('Screen')
+  router.go('/friends')
+  await expect.element(text).toBeVisible()
+
+  router.go('/library/films')
+  await expect.element(text).not.toBeInTheDocument()
+  router.go('/home')
+  session.signedIn(account('member', 'member'))
+  session.signedIn(account('one'))
+  await expect.element(text).not.toBeInTheDocument()
+  expect(sent).toHaveLength(1)
+})
+
+test('a protected account is left alone, and its clock too', async () => {
+  const sent = answerApi({ 'GET /me/security': { signin_code: false, proofs: ['passkey'] } })
+  session.signedIn(account('two'))
+  stop = mountProtectionReminder()
+  await expect.poll(() => sent).toHaveLength(1)
+  await expect.element(text).not.toBeInTheDocument()
+  expect(reminderDue('two')).toBe(true)
+})

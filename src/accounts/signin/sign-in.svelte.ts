@@ -1,0 +1,117 @@
+import { type ApiError, api, hasCode, type Message } from '../../core/api/client.ts'
+import { session } from '../../core/app/session.svelte.ts'
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { authApi } from '../api/auth.ts'
+import type { CodeChallenge } from '../records.ts'
+import { authErrorMessage, checkEmail, isUnauthorized } from './checks.ts'
+import { oidcErrorMessage } from './providers.ts'
+
+/** What a sign-in still asks for: a mailed link to finish, a mailed code, or patience. */
+export type SignInStep = string | CodeChallenge | ApiError
+
+/** The texts of a few refusals are the server's; without them the general ones serve. */
+const ensureServerTexts = () => i18n.ensure('server').catch(() => {})
+
+/** One visit of the sign-in screen, from the first letter to the session. */
+export class SignInForm {
+  email = $state('')
+  password = $state('')
+  busy = $state(false)
+  emailError = $state.raw<Message>()
+  passwordError = $state.raw<Message>()
+  wrongCredentials = $state(false)
+  failure = $state.raw<Message>()
+  /** Why a provider sent the user back. */
+  landingError = $state.raw<Message>()
+  step = $state.raw<SignInStep>()
+  passkeysOffered = $state(false)
+  passkeyBusy = $state(false)
+
+  #autofill = new AbortController()
+
+  async landed(code: string): Promise<void> {
+    await ensureServerTexts()
+    this.landingError = oidcErrorMessage(code)
+  }
+
+  async submit(): Promise<void> {
+    if (this.busy) return
+    this.#clear()
+    this.emailError = checkEmail(this.email)
+    this.passwordError = this.password ? undefined : { key: 'auth.error.passwordRequired' }
+    if (this.emailError || this.passwordError) return
+    this.busy = true
+    try {
+      const answer = await authApi(api()).login(this.email.trim(), this.password)
+      if ('challenge' in answer) this.step = answer
+      else session.signedIn(answer.account)
+    } catch (error) {
+      this.#refused(error)
+    } finally {
+      this.password = ''
+      this.busy = false
+    }
+  }
+
+  /** Offers passkeys in the browser's autofill where it can, and behind a button. Silent where nothing works. */
+  async offerPasskeys(): Promise<void> {
+    let offered = false
+    const offer = () => {
+      offered = true
+      this.passkeysOffered = true
+    }
+    try {
+      const { autofillSignIn, beginSignIn } = await import('./passkeys.ts')
+      if (!(await PublicKeyCredential.isConditionalMediationAvailable?.())) {
+        await beginSignIn(api())
+        return offer()
+      }
+      const answer = await autofillSignIn(api(), { signal: this.#autofill.signal, onReady: offer })
+      if (answer) session.signedIn(answer.account)
+    } catch (error) {
+      if (offered) this.#passkeyFailed(error)
+    }
+  }
+
+  async usePasskey(): Promise<void> {
+    if (this.passkeyBusy) return
+    // A browser serves one passkey request at a time.
+    this.#autofill.abort()
+    this.passkeyBusy = true
+    this.#clear()
+    try {
+      const { signInWithPasskey } = await import('./passkeys.ts')
+      const { account } = await signInWithPasskey(api())
+      session.signedIn(account)
+    } catch (error) {
+      this.#passkeyFailed(error)
+    } finally {
+      this.passkeyBusy = false
+    }
+  }
+
+  /** The screen is left. */
+  end(): void {
+    this.#autofill.abort()
+  }
+
+  #clear(): void {
+    this.wrongCredentials = false
+    this.failure = undefined
+  }
+
+  #passkeyFailed(error: unknown): void {
+    const cancelled = error instanceof Error && error.name === 'PasskeyCancelled'
+    if (!cancelled) this.#refused(error)
+  }
+
+  #refused(error: unknown): void {
+    if (isUnauthorized(error)) {
+      this.wrongCredentials = true
+      return
+    }
+    if (hasCode(error, 'signin_delayed')) this.step = error
+    this.failure = authErrorMessage(error)
+    if (this.failure.key === 'error.device_limit') void ensureServerTexts()
+  }
+}

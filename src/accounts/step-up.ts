@@ -1,0 +1,68 @@
+import { mount, unmount } from 'svelte'
+import { api } from '../core/api/client.ts'
+import { session } from '../core/app/session.svelte.ts'
+import { i18n } from '../core/i18n/i18n.svelte.ts'
+import { securityApi } from './api/security.ts'
+import { proofKinds } from './protection/proofs.ts'
+import StepUpDialog, { type StepUpRecovery } from './protection/StepUpDialog.svelte'
+import type { StepUpKind } from './records.ts'
+
+type Kinds = readonly string[] | string
+
+async function offeredKinds(kinds: Kinds | undefined, recovery: boolean): Promise<StepUpKind[]> {
+  try {
+    const offered = proofKinds(kinds ?? (await securityApi(api()).status()).proofs)
+    return recovery ? offered.filter((kind) => kind !== 'provider') : offered
+  } catch {
+    return []
+  }
+}
+
+async function openDialog(kinds?: Kinds, recovery?: StepUpRecovery, signal?: AbortSignal): Promise<boolean> {
+  const [offered] = await Promise.all([
+    offeredKinds(kinds, recovery !== undefined),
+    i18n.ensure('account', 'server').catch(() => {}),
+  ])
+  if (signal?.aborted) return false
+  return new Promise((resolve) => {
+    const finish = (answer: boolean) => {
+      signal?.removeEventListener('abort', cancel)
+      forget()
+      void unmount(dialog)
+      resolve(answer)
+    }
+    const cancel = () => finish(false)
+    const forget = session.onEnd(cancel)
+    signal?.addEventListener('abort', cancel)
+    const dialog = mount(StepUpDialog, {
+      target: document.body,
+      props: { kinds: offered, recovery, ondone: finish },
+    })
+  })
+}
+
+let shared: Promise<boolean> | undefined
+
+/** Asks the user for a fresh proof of identity. Everyone who waits at the same time shares one dialog. */
+export function stepUp(kinds?: Kinds): Promise<boolean> {
+  shared ??= openDialog(kinds).finally(() => {
+    shared = undefined
+  })
+  return shared
+}
+
+/** The same dialog for a forgotten PIN: its proof goes where `recovery` sends it. */
+export const confirmPINReset = (recovery: StepUpRecovery, signal: AbortSignal): Promise<boolean> =>
+  openDialog(undefined, recovery, signal)
+
+/** Repeats a request that was refused for want of a fresh proof, once the user has given it. */
+export async function retry(answer: Response, resend: () => Promise<Response>, ask = stepUp): Promise<Response> {
+  const body = await answer
+    .clone()
+    .json()
+    .catch(() => undefined)
+  if (body?.code !== 'step_up_required') return answer
+  if (!(await ask(body.params?.proofs || undefined))) return answer
+  void answer.body?.cancel()
+  return resend()
+}
