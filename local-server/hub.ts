@@ -1,12 +1,5 @@
+import type { HubMessage } from '../src/core/hub/messages.ts'
 import type { Session } from './accounts/state.ts'
-
-/** One frame of the hub, in both directions. */
-export interface HubMessage {
-  type: string
-  id?: string
-  re?: string
-  data?: Record<string, unknown>
-}
 
 /** The open end of a connection; a test may hand in its own. */
 export interface HubSocket {

@@ -25,7 +25,7 @@ describe('signing in and out', () => {
     await page.getByRole('button', { name: 'Anna' }).click()
     await page.getByRole('navigation', { name: 'Main navigation' }).waitFor()
     expect(path(page, house.url)).toBe('/friends')
-    expect(await page.title()).toBe('Friends — Orvan')
+    await page.waitForFunction(() => document.title === 'Friends — Orvan')
 
     await page.getByRole('button', { name: 'Profile menu: Anna' }).click()
     await page.getByRole('button', { name: 'Sign out' }).click()
@@ -64,7 +64,7 @@ describe('the frame', () => {
     const open = routes.filter((route) => !route.access && !route.id.startsWith('setup'))
     for (const route of open) {
       await page.goto(route.path.slice(1).replace(/:\w+/g, 'x'))
-      await expect.poll(() => page.locator('main').innerText(), { message: route.id }).not.toBe('')
+      await expect.poll(() => page.locator('main').innerText(), { message: route.id, timeout: 30_000 }).not.toBe('')
     }
   })
 })

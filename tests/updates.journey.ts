@@ -12,7 +12,6 @@ beforeAll(async () => {
 })
 afterAll(() => next.remove())
 
-const frame = (page: Page) => page.getByRole('navigation').first()
 const offer = (page: Page) => page.locator('[data-kind="ready"]')
 const build = (page: Page) =>
   page.$eval('script[data-client]', (script) => script.getAttribute('data-client')?.split('+')[1])
@@ -30,26 +29,21 @@ async function openSettled(house: House, visit: (visitor: Visitor) => Promise<Pa
 /** Looking at a page again makes it ask for a new worker. */
 const lookAgain = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
 
-describe('the background worker', () => {
-  it.for([
-    ['answers 503', { status: 503 }],
-    ['breaks the connection', { act: 'drop' }],
-    ['is too slow', { delay_ms: 20_000 }],
-  ] as const)('starts the application while the server %s', async ([, fault], { house, visit }) => {
-    const page = await openSettled(house, visit)
+it('starts the application while its server fails or is slow', async ({ house, visit }) => {
+  const page = await openSettled(house, visit)
+  for (const fault of [{ status: 503 }, { act: 'drop' }, { delay_ms: 20_000 }] as const) {
     house.control.addFault({ path: '/settings/*', ...fault })
     await page.goto('settings/account')
-    await frame(page).waitFor()
+    await page.getByRole('navigation').first().waitFor()
     expect(page.url()).toBe(`${house.url}settings/account`)
-  })
+    house.control.clearFaults()
+  }
 
-  it('leaves to the server what is the server’s', async ({ house, visit }) => {
-    const page = await openSettled(house, visit)
-    house.control.addFault({ path: '/*', status: 503 })
-    for (const path of ['m/mail', 'api/v1/meta', 'p/link']) {
-      expect((await page.goto(path))?.status()).toBe(503)
-    }
-  })
+  // What the server answers itself is none of the worker's business.
+  house.control.addFault({ path: '/*', status: 503 })
+  for (const path of ['m/mail', 'api/v1/meta', 'p/link']) {
+    expect((await page.goto(path))?.status()).toBe(503)
+  }
 })
 
 describe('a new build', () => {
@@ -57,7 +51,7 @@ describe('a new build', () => {
     const page = await openSettled(house, visit)
     const other = await page.context().newPage()
     await other.goto('settings')
-    await frame(other).waitFor()
+    await other.getByRole('navigation').first().waitFor()
 
     await house.control.setBuild(next.dist)
     await lookAgain(page)

@@ -1,15 +1,13 @@
-import type { AccountExchanges } from '../../src/accounts/exchanges.ts'
+import type { HintExchanges } from '../../src/core/hints/exchanges.ts'
 import { type Handlers, refuse } from '../handlers.ts'
 import type { Session } from './state.ts'
-
-type Exchanges = Pick<AccountExchanges, '/me/hints' | '/me/hints/{hint_id}'>
 
 const hintsOf = ({ profile }: Session) => {
   if (!profile) throw refuse(409, 'profile_required')
   return profile.hints
 }
 
-export const hintHandlers: Handlers<Exchanges> = {
+export const hintHandlers: Handlers<HintExchanges> = {
   '/me/hints': {
     get: ({ session }) => hintsOf(session),
     put: ({ session, body }) => Object.assign(hintsOf(session), { enabled: body.enabled === true }),

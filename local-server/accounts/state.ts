@@ -1,12 +1,12 @@
 import type {
   DeviceCapabilities,
   DeviceKind,
-  HintState,
   ProfilePrivacy,
   RatingCap,
   Share,
   StepUpKind,
 } from '../../src/accounts/records.ts'
+import type { HintSettings } from '../../src/core/hints/exchanges.ts'
 import type { PasskeyKey } from './passkeys/webauthn.ts'
 import type { Secret } from './secrets.ts'
 
@@ -29,7 +29,7 @@ export interface ProfileState {
   sub_langs: string[]
   privacy: ProfilePrivacy
   sub_style?: unknown
-  hints: HintState
+  hints: HintSettings
 }
 
 export interface DeviceState {

@@ -1,0 +1,311 @@
+import type { ItemRequest, MediaRequest, RequestAccess, RequestKind, RequestState } from '../../src/discover/records.ts'
+import type { LibraryKind } from '../../src/library/records.ts'
+import type { ProfileState } from '../accounts/state.ts'
+import { absent, refuse } from '../handlers.ts'
+import { type Household, iso } from '../household.ts'
+import { DAY, type Entry } from '../library/entries.ts'
+import { type Library, type Person, profileOf } from '../library/library.ts'
+import { refOf } from './catalogue.ts'
+
+/** A request with the people and the title behind it. */
+interface Request extends Omit<MediaRequest, 'requester' | 'can_decide' | 'can_retry' | 'can_cancel'> {
+  by: ProfileState
+  account: string
+  entry: Entry
+  at: number
+}
+
+export type Requests = ReturnType<typeof createRequests>
+
+const libraryKinds: Record<RequestKind, LibraryKind> = { film: 'movies', series: 'series', album: 'music' }
+const ended = (state: RequestState) => state === 'available' || state === 'declined' || state === 'failed'
+
+/** How long a request stays in a state before it moves on by itself, in seconds. */
+const pace: Partial<Record<RequestState, number>> = { approved: 2, searching: 4, downloading: 2, importing: 4 }
+
+export function createRequests({ accounts, hub, now }: Household, library: Library) {
+  const requests: Request[] = []
+  const brought = new Set<string>()
+  let held = false
+  let count = 0
+  let seeded = false
+
+  function rulesOf({ account }: Person) {
+    const free = { allowed: true, approval: 'auto' } as const
+    const everything = { films: free, series: free, uhd: free, music: free, manage: true }
+    return account.role === 'admin' || !account.share ? everything : account.share.requests
+  }
+
+  const isManager = (person: Person) => rulesOf(person).manage
+  const isOwn = (request: Request, { profile }: Person) => request.by === profile
+
+  function record(request: Request, viewer: Person): MediaRequest {
+    const { by, account: _, entry: __, at: ___, ...rest } = request
+    return {
+      ...rest,
+      requester: { name: by.name, profile_id: by.id },
+      can_decide: isManager(viewer) && request.state === 'requested',
+      can_retry: (isManager(viewer) || isOwn(request, viewer)) && request.state === 'failed',
+      can_cancel: isOwn(request, viewer) && !ended(request.state),
+    }
+  }
+
+  function tell(request: Request): void {
+    for (const account of accounts.values()) {
+      const person = { account, profile: account.profiles[0] }
+      if (account.id !== request.account && !isManager(person)) continue
+      const viewer = account.id === request.account ? { account, profile: request.by } : person
+      hub.send(account.id, { type: 'request.update', data: { ...record(request, viewer) } })
+    }
+  }
+
+  function change(request: Request, changes: Partial<Request>): void {
+    Object.assign(request, changes)
+    if (request.state === 'available') {
+      delete request.progress
+      delete request.eta
+      brought.add(request.entry.item.id)
+      library.arrive(request.entry, request.seasons)
+    }
+    tell(request)
+    moveOn(request)
+  }
+
+  /** What happens next without anybody's doing. */
+  function moveOn(request: Request): void {
+    const { state, progress = 0 } = request
+    const seconds = pace[state]
+    if (!seconds) return
+    setTimeout(() => {
+      if (held || request.state !== state || (request.progress ?? 0) !== progress || !requests.includes(request)) return
+      if (state === 'approved') change(request, { state: 'searching' })
+      else if (state === 'searching') change(request, { state: 'downloading', progress: 0.04 })
+      else if (state === 'importing') change(request, { state: 'available' })
+      else if (progress < 0.9) {
+        const eta = iso(now() + (1 - progress) * 20_000)
+        change(request, { progress: Math.round((progress + 0.12) * 100) / 100, eta })
+      } else change(request, { state: 'importing', progress: 0 })
+    }, seconds * 1000).unref()
+  }
+
+  function make(person: Person, entry: Entry, more: Partial<Request>): Request {
+    const { kind, name, year, image } = entry.item
+    return {
+      id: `request-${++count}`,
+      ref: refOf(entry),
+      kind: kind as RequestKind,
+      title: name,
+      ...(year && { year }),
+      ...(image && { poster: image }),
+      uhd: false,
+      state: 'approved',
+      by: profileOf(person),
+      account: person.account.id,
+      entry,
+      at: now(),
+      ...more,
+    }
+  }
+
+  /** Every way a request can stand, so that each can be looked at. */
+  function seed(): void {
+    if (seeded) return
+    seeded = true
+    const of = (kind: string) => library.elsewhere.filter(({ item }) => item.kind === kind)
+    const [films, series, albums] = [of('film'), of('series'), of('album')]
+    const states: [Entry | undefined, Partial<Request>][] = [
+      [films[3], { state: 'downloading', progress: 0.42, eta: iso(now() + 18 * 60_000) }],
+      [films[11], { state: 'searching', observation: { wait: 'unreleased', backend: 'radarr' } }],
+      [films[24], { state: 'failed', reason: 'download_failed', observation: { backend: 'radarr' } }],
+      [series[5], { state: 'importing', progress: 0.8, seasons: [1] }],
+      [series[9], { state: 'requested', observation: { wait: 'awaiting_approval' } }],
+      [albums[7], { state: 'searching', observation: { wait: 'waiting_release', backend: 'lidarr' } }],
+      [films[31], { state: 'declined', reason: 'We have the remake already.' }],
+    ]
+    for (const [i, account] of [...accounts.values()].entries()) {
+      const [profile] = account.profiles
+      if (!profile) continue
+      for (const [k, [entry, more]] of states.entries()) {
+        if (entry && (i === 0 || k % 4 === i % 4)) {
+          requests.push({ ...make({ account, profile }, entry, more), at: now() - (k + 1) * DAY })
+        }
+      }
+    }
+  }
+
+  const find = (id: string, may: (request: Request) => boolean) => {
+    seed()
+    return requests.find((request) => request.id === id && may(request)) ?? absent()
+  }
+
+  /** The newest request for a title that a person may know of. */
+  const current = (ref: string, person: Person) => {
+    seed()
+    return requests.findLast(
+      (request) => request.ref === ref && (request.account === person.account.id || isManager(person)),
+    )
+  }
+
+  const itemRequest = ({ state, id, progress, eta, reason, observation }: Request): ItemRequest => ({
+    status: state,
+    id,
+    ...(progress !== undefined && { progress }),
+    ...(eta && { eta }),
+    ...(reason && { reason }),
+    ...(observation && { observation }),
+  })
+
+  const usedOf = (person: Person, kind: RequestKind) => {
+    const month = iso(now()).slice(0, 7)
+    return requests.filter(
+      (request) => isOwn(request, person) && request.kind === kind && iso(request.at).startsWith(month),
+    ).length
+  }
+
+  function access(person: Person): RequestAccess {
+    seed()
+    const rules = rulesOf(person)
+    const date = new Date(now())
+    const resets_at = iso(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 1))
+    const rule = (of: (typeof rules)['films'], kind: RequestKind) => ({
+      mode: !of.allowed || person.profile?.kids ? 'none' : of.approval === 'manual' ? 'approval' : 'auto',
+      ...('quota_per_month' in of &&
+        of.quota_per_month && { quota: { limit: of.quota_per_month, used: usedOf(person, kind), resets_at } }),
+    })
+    return {
+      films: rule(rules.films, 'film'),
+      series: rule(rules.series, 'series'),
+      music: rule(rules.music, 'album'),
+      uhd: rule(rules.uhd, 'film'),
+      available: { film: true, series: true, album: true },
+      uhd_available: { film: true, series: false },
+      manage: rules.manage,
+    }
+  }
+
+  return {
+    access,
+    brought: ({ item }: Entry) => brought.has(item.id),
+
+    /** The titles that a profile still waits for, as the library lists them. */
+    waitingFor(person: Person, kind: LibraryKind): Entry[] {
+      seed()
+      return requests
+        .filter(
+          (request) =>
+            isOwn(request, person) && libraryKinds[request.kind] === kind && !library.find(request.entry.item.id),
+        )
+        .map((request) => {
+          const { id: _, image, backdrop: __, ...item } = request.entry.item
+          return {
+            ...request.entry,
+            added_at: request.at,
+            item: {
+              ...item,
+              id: request.ref,
+              catalog_ref: request.ref,
+              request: itemRequest(request),
+              ...(image && request.kind !== 'album' && { request_poster: image }),
+            },
+          }
+        })
+    },
+
+    /** The request behind a title or behind seasons of it. */
+    of(ref: string, person: Person): ItemRequest | undefined {
+      const request = current(ref, person)
+      return request && !request.seasons?.length ? itemRequest(request) : undefined
+    },
+
+    ofSeasons(ref: string, person: Person): Record<string, ItemRequest> {
+      seed()
+      const own = requests.filter((request) => request.ref === ref && (isOwn(request, person) || isManager(person)))
+      return Object.fromEntries(own.flatMap((request) => (request.seasons ?? []).map((n) => [n, itemRequest(request)])))
+    },
+
+    list(person: Person, scope: string, state?: string): MediaRequest[] {
+      seed()
+      return requests
+        .filter((request) => isOwn(request, person) || (scope === 'all' && isManager(person)))
+        .filter((request) => !state || request.state === state)
+        .sort((a, b) => b.at - a.at)
+        .map((request) => record(request, person))
+    },
+
+    get: (person: Person, id: string) =>
+      record(
+        find(id, (r) => isOwn(r, person) || isManager(person)),
+        person,
+      ),
+
+    create(person: Person, entry: Entry, { uhd, seasons }: { uhd: boolean; seasons?: number[] }): MediaRequest {
+      const kind = entry.item.kind as RequestKind
+      const own = access(person)
+      const rules = [
+        kind === 'film' ? own.films : kind === 'series' ? own.series : own.music,
+        ...(uhd ? [own.uhd] : []),
+      ]
+      if (person.profile?.kids) throw refuse(403, 'kids_cannot_request')
+      if (rules.some(({ mode }) => mode === 'none')) throw refuse(403, 'request_not_allowed')
+      if (!seasons?.length && library.find(entry.item.id)) throw refuse(409, 'already_in_library')
+      const before = requests.find((request) => request.ref === refOf(entry) && !ended(request.state))
+      if (before && (!seasons?.length || seasons.some((n) => before.seasons?.includes(n)))) {
+        throw refuse(409, 'already_requested')
+      }
+      const spent = rules.find(({ quota }) => quota && quota.used >= quota.limit)?.quota
+      if (spent)
+        throw refuse(403, 'request_quota_exceeded', { params: { limit: spent.limit, resets_at: spent.resets_at } })
+      const waits = rules.some(({ mode }) => mode === 'approval')
+      const request = make(person, entry, {
+        uhd,
+        ...(seasons?.length && { seasons }),
+        ...(waits && { state: 'requested', observation: { wait: 'awaiting_approval' } }),
+      })
+      requests.push(request)
+      change(request, {})
+      return record(request, person)
+    },
+
+    cancel(person: Person, id: string): void {
+      const request = find(id, (r) => isOwn(r, person))
+      requests.splice(requests.indexOf(request), 1)
+      for (const account of accounts.values()) hub.send(account.id, { type: 'request.removed', data: { id } })
+    },
+
+    decide(person: Person, id: string, decision: { reason: string } | undefined): MediaRequest {
+      const request = find(id, () => isManager(person))
+      if (request.state !== 'requested') throw refuse(409, 'request_not_pending')
+      delete request.observation
+      change(request, decision ? { state: 'declined', reason: decision.reason } : { state: 'approved' })
+      return record(request, person)
+    },
+
+    retry(person: Person, id: string): MediaRequest {
+      const request = find(id, (r) => isOwn(r, person) || isManager(person))
+      if (request.state !== 'failed') throw refuse(409, 'request_not_failed')
+      delete request.reason
+      change(request, { state: 'searching' })
+      return record(request, person)
+    },
+
+    commands: {
+      /** A requested title is in the library from now on. */
+      arrive(ref: string) {
+        seed()
+        for (const request of requests)
+          if (request.ref === ref && !ended(request.state)) change(request, { state: 'available' })
+      },
+      /** Puts the newest request for a title into any state. */
+      changeRequest({ ref, ...changes }: Partial<MediaRequest> & { ref: string }) {
+        seed()
+        const request = requests.findLast((each) => each.ref === ref)
+        if (request) change(request, changes)
+      },
+      /** Requests stay as they are until they are let go again. */
+      holdRequests(hold: boolean) {
+        held = hold
+        if (!held) requests.forEach(moveOn)
+      },
+    },
+  }
+}

@@ -1,0 +1,36 @@
+import { flushSync } from 'svelte'
+import { expect, test } from 'vitest'
+import { bumpScope } from '../../core/app/scope.ts'
+import { setOpenVideo } from '../../core/app/video.svelte.ts'
+import { applyWatchedOverride, setWatchedOverride } from './overrides.svelte.ts'
+import type { MenuSubject } from './subject.ts'
+import { isWatched, watchedBadge } from './watched.ts'
+
+const film: MenuSubject = { id: 'f', kind: 'film', name: 'F', watch: { position_s: 60, duration_s: 600 } }
+const series: MenuSubject = { id: 's', kind: 'series', name: 'S', episodesWatched: 3, episodeCount: 10 }
+
+test('a mark wins over what the lists still say', () => {
+  expect(applyWatchedOverride(film)).toBe(film)
+  setWatchedOverride('f', true)
+  expect(applyWatchedOverride(film).watch).toEqual({ watched: true })
+  setWatchedOverride('f', false)
+  expect(applyWatchedOverride(film).watch).toEqual({ watched: false })
+
+  setWatchedOverride('s', true)
+  expect(isWatched(applyWatchedOverride(series))).toBe(true)
+  expect(watchedBadge(applyWatchedOverride({ ...series, episodeCount: undefined }))).toBeUndefined()
+  setWatchedOverride('s', false)
+  expect(watchedBadge(applyWatchedOverride(series))).toBeUndefined()
+})
+
+test('a mark ends when the title is played again, and with its profile', () => {
+  setWatchedOverride('f', true)
+  setWatchedOverride('s', true)
+  setOpenVideo('f')
+  flushSync()
+  expect(applyWatchedOverride(film)).toBe(film)
+  expect(applyWatchedOverride(series)).not.toBe(series)
+  bumpScope()
+  expect(applyWatchedOverride(series)).toBe(series)
+  setOpenVideo()
+})

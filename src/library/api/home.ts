@@ -1,0 +1,20 @@
+import { type ApiClient, api, call } from '../../core/api/client.ts'
+import type { HomeExchanges } from '../exchanges.ts'
+import type { HomeLayoutRow } from '../records.ts'
+
+const ROW_PAGE = 12
+
+/** The rows of the home screen, their layout, and the titles that leave soon. */
+export const homeApi = (client: ApiClient<HomeExchanges> = api()) => ({
+  rows: () => call(client.GET('/me/home', { params: { query: { limit: ROW_PAGE } } })),
+  more: (row_id: string, cursor: string) =>
+    call(client.GET('/me/home/rows/{row_id}', { params: { path: { row_id }, query: { cursor, limit: ROW_PAGE } } })),
+  removeContinue: (item_id: string) => call(client.DELETE('/me/continue/{item_id}', { params: { path: { item_id } } })),
+
+  layout: () => call(client.GET('/me/home/layout')),
+  save: (rows: readonly HomeLayoutRow[]) =>
+    call(client.PUT('/me/home/layout', { body: { rows: rows.map(({ id, hidden }) => ({ id, hidden })) } })),
+  reset: () => call(client.DELETE('/me/home/layout')),
+
+  leavingSoon: () => call(client.GET('/leaving-soon')),
+})

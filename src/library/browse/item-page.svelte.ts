@@ -1,0 +1,68 @@
+import { ApiError } from '../../core/api/client.ts'
+import { router } from '../../core/app/router.svelte.ts'
+import { setDocumentTitle, withAppName } from '../../core/app/title.ts'
+import { itemPath } from '../../core/ui/text.ts'
+import { libraryApi } from '../api/library.ts'
+import type { LibraryItem, LibraryItemDetail } from '../records.ts'
+
+/** What the page of an album or an artist shows: the item and its tracks or albums. */
+export class ItemPage {
+  item = $state.raw<LibraryItemDetail>()
+  children = $state.raw<LibraryItem[]>([])
+  error = $state.raw<unknown>()
+  childrenFailed = $state(false)
+  /** Answers of an older load change nothing. */
+  #load = 0
+
+  readonly id: string
+  readonly #kind: 'album' | 'artist'
+
+  constructor(kind: 'album' | 'artist', id: string) {
+    this.#kind = kind
+    this.id = id
+  }
+
+  get missing(): boolean {
+    return this.error instanceof ApiError && this.error.status === 404
+  }
+
+  /** Answers whether the page now stands. */
+  async load(): Promise<boolean> {
+    const load = ++this.#load
+    this.item = undefined
+    this.error = undefined
+    this.children = []
+    const children = this.loadChildren()
+    try {
+      const item = await libraryApi().item(this.id)
+      if (load !== this.#load) return false
+      const elsewhere = item.kind !== this.#kind && itemPath(item)
+      if (elsewhere) {
+        router.go(elsewhere, true)
+        return false
+      }
+      this.item = item
+      setDocumentTitle(withAppName(item.name))
+      await children
+    } catch (error) {
+      if (load === this.#load) this.error = error
+    }
+    return load === this.#load && this.item !== undefined
+  }
+
+  async loadChildren(): Promise<void> {
+    const load = this.#load
+    this.childrenFailed = false
+    try {
+      const { items } = await libraryApi().children(this.id)
+      const kind = this.#kind === 'album' ? 'track' : 'album'
+      if (load === this.#load) this.children = items.filter((item) => item.kind === kind)
+    } catch {
+      if (load === this.#load) this.childrenFailed = true
+    }
+  }
+
+  leave(): void {
+    this.#load++
+  }
+}

@@ -1,0 +1,30 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { everyWhileVisible } from './every-while-visible.ts'
+
+afterEach(() => vi.useRealTimers())
+
+test('runs while the page is in view, and at once when it comes back', () => {
+  vi.useFakeTimers()
+  const run = vi.fn()
+  const page = Object.assign(new EventTarget(), { visibilityState: 'hidden' })
+  const show = (visibilityState: string) => {
+    page.visibilityState = visibilityState
+    page.dispatchEvent(new Event('visibilitychange'))
+  }
+
+  const stop = everyWhileVisible(run, 100, page as unknown as Document)
+  vi.advanceTimersByTime(250)
+  expect(run).toHaveBeenCalledTimes(0)
+  show('visible')
+  expect(run).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(250)
+  expect(run).toHaveBeenCalledTimes(3)
+  show('hidden')
+  vi.advanceTimersByTime(250)
+  expect(run).toHaveBeenCalledTimes(3)
+  show('visible')
+  stop()
+  show('visible')
+  vi.advanceTimersByTime(250)
+  expect(run).toHaveBeenCalledTimes(4)
+})

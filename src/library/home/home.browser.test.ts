@@ -1,0 +1,192 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { settled } from '../../core/app/milestones.ts'
+import { profileState } from '../../core/app/profiles.svelte.ts'
+import { routeById } from '../../core/app/routes.ts'
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { itemMenu } from '../../core/shell/item-menu.svelte.ts'
+import { answerApi, refusal } from '../../core/testing/api.ts'
+import type { ItemMenuRequest } from '../actions/subject.ts'
+import type { HomeEntry, HomeRow } from '../records.ts'
+import HomeScreen from './Home.svelte'
+import { Home } from './home.svelte.ts'
+
+await i18n.ready()
+await i18n.ensure('home', 'browse')
+
+const ROWS = 'GET /me/home?limit=12'
+const entry = (id: string, more: Partial<HomeEntry> = {}): HomeEntry => ({
+  item: { id, kind: 'film', name: id },
+  ...more,
+})
+const row = (kind: string, items: HomeEntry[], more: Partial<HomeRow> = {}): HomeRow => ({
+  id: kind,
+  kind,
+  items,
+  ...more,
+})
+const resume = { position_s: 3600, duration_s: 5400, updated_at: '', thread: [] }
+const names = (container: Element, selector: string) =>
+  [...container.querySelectorAll(selector)].map((element) => element.textContent?.trim())
+
+const open = async () => {
+  const screen = await render(HomeScreen, { route: routeById('home') as never })
+  await vi.waitFor(() => expect(screen.container.querySelector('[aria-busy]')).toBeNull())
+  return screen
+}
+
+test('two rows stand first, the others follow, and then the page has settled', async () => {
+  answerApi({
+    [ROWS]: {
+      rows: [
+        row('continue', [entry('Salt', { resume }), entry('Embers', { next: true })]),
+        row('from_the_future', [entry('Unnamed')], { title_key: 'home.row.from_the_future' }),
+        row('new_films', [entry('Orchard')]),
+        row('sale', [entry('Signal')], { title_key: 'home.row.watchlist' }),
+        row('friends', []),
+      ],
+    },
+    'GET /leaving-soon': { items: [{ item_id: 'x', kind: 'movie', title: 'Gone', delete_at: '2026-03-12T00:00:00Z' }] },
+  })
+  const frame = vi.spyOn(globalThis, 'requestAnimationFrame').mockReturnValue(0)
+  const { container } = await open()
+  expect(names(container, 'h2')).toEqual(['Continue watching', 'New in films'])
+
+  const paint = frame.mock.calls.map(([run]) => run)
+  frame.mockRestore()
+  for (const run of paint) run(0)
+  await settled
+  await vi.waitFor(() =>
+    expect(names(container, 'h2')).toEqual([
+      'Continue watching',
+      'New in films',
+      'From your watchlist',
+      'Leaving soon',
+    ]),
+  )
+  const hero = container.querySelector('article')
+  expect(hero?.textContent).toContain('30m left')
+  expect(names(hero as Element, 'a')).toEqual(['Continue from 1:00:00', ''])
+  hero?.querySelector('a')?.dispatchEvent(new KeyboardEvent('keydown', { key: 'm', bubbles: true, cancelable: true }))
+  expect(itemMenu.request).toMatchObject({ subject: { id: 'Salt' }, continuing: true })
+  expect(names(container, 'section:first-of-type .name')).toEqual(['Embers'])
+  expect(container.querySelector('section .card')?.getAttribute('href')).toBe('/play/Embers')
+})
+
+test('a failed load says so and can be repeated; an empty home shows where to begin', async () => {
+  let answer: unknown = refusal(500, 'internal')
+  answerApi({ [ROWS]: () => answer })
+  const { container, getByRole } = await open()
+  expect(names(container, 'h2')).toEqual(['Home could not be loaded. Check the connection and try again.'])
+  answer = { rows: [] }
+  await getByRole('button').click()
+  await expect.element(getByRole('link', { name: 'Browse films' })).toHaveAttribute('href', '/library/films')
+})
+
+test('a row brings its next titles, also after a failure, and each only once', async () => {
+  let answer: unknown = refusal(500, 'internal')
+  vi.spyOn(console, 'error').mockReturnValue()
+  answerApi({
+    [ROWS]: { rows: [row('new_films', [entry('a'), entry('b')], { next_cursor: 'c' })] },
+    'GET /me/home/rows/new_films?cursor=c&limit=12': () => answer,
+  })
+  const { container, getByRole } = await open()
+  await getByRole('button', { name: 'Show more' }).click()
+  await expect.element(getByRole('alert')).toHaveTextContent('The next titles did not load.')
+  answer = { items: [entry('b'), entry('c')] }
+  await getByRole('button', { name: 'Show more' }).click()
+  await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a', 'b', 'c']))
+  expect(container.querySelector('[role=alert]')).toBeNull()
+  expect(names(container, 'button')).not.toContain('Show more')
+})
+
+test('a dismissed recommendation goes, whichever page of the inbox holds it', async () => {
+  const friend = { profile_id: 'p', name: 'Anna', color: 'red' }
+  const sent = answerApi({
+    [ROWS]: { rows: [row('recommended', [entry('a', { friend }), entry('b', { friend })])] },
+    'GET /me/recommendations?limit=30': {
+      items: [{ id: 1, item: { id: 'a' }, from: { profile_id: 'q' } }],
+      next_cursor: 'c',
+    },
+    'GET /me/recommendations?limit=30&cursor=c': { items: [{ id: 'r', item: { id: 'a' }, from: friend }] },
+    'DELETE /me/recommendations/r': undefined,
+  })
+  const { container, getByRole } = await open()
+  const dismiss = getByRole('button', { name: 'Dismiss the recommendation of Anna' })
+  await dismiss.first().click()
+  await vi.waitFor(() => expect(names(container, '.name')).toEqual(['b']))
+  expect(sent.at(-1)?.call).toBe('DELETE /me/recommendations/r')
+  // The inbox knows nothing of this one any more.
+  await dismiss.click()
+  await vi.waitFor(() => expect(container.querySelector('.name')).toBeNull())
+})
+
+test('what the item menu changed is read again, and the row starts afresh', async () => {
+  const rows = [row('new_films', [entry('a')], { next_cursor: 'c' })]
+  answerApi({ [ROWS]: () => ({ rows }), 'GET /me/home/rows/new_films?cursor=c&limit=12': { items: [entry('b')] } })
+  const { container, getByRole } = await open()
+  await getByRole('button', { name: 'Show more' }).click()
+  await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a', 'b']))
+  await getByRole('button', { name: 'Options for a' }).click()
+  ;(itemMenu.request as ItemMenuRequest).onchange?.()
+  await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a']))
+})
+
+test('closing the layout reads the rows again, and once more when the last save is through', async () => {
+  let store: (() => void) | undefined
+  const layout = { rows: [{ id: 'new_films', kind: 'new_films', hidden: false }], customized: false }
+  const sent = answerApi({
+    [ROWS]: { rows: [row('new_films', [entry('a')])] },
+    'GET /me/home/layout': layout,
+    'PUT /me/home/layout': () => new Promise((resolve) => (store = () => resolve({ ...layout, customized: true }))),
+  })
+  const loads = () => sent.filter(({ call }) => call === ROWS).length
+  const { getByRole } = await open()
+
+  await getByRole('button', { name: 'Customize' }).click()
+  await getByRole('button', { name: 'Done' }).click()
+  expect(loads()).toBe(1)
+
+  await getByRole('button', { name: 'Customize' }).click()
+  const hide = getByRole('button', { name: 'Hide New in films' })
+  await hide.click()
+  await expect.element(getByRole('button', { name: 'Show New in films' })).toHaveFocus()
+  await getByRole('button', { name: 'Done' }).click()
+  await vi.waitFor(() => expect(loads()).toBe(2))
+  store?.()
+  await vi.waitFor(() => expect(loads()).toBe(3))
+})
+
+test('an older answer never replaces a newer one', async () => {
+  const answers: ((rows: HomeRow[]) => void)[] = []
+  answerApi({ [ROWS]: () => new Promise((resolve) => answers.push((rows) => resolve({ rows }))) })
+  const home = new Home()
+  const loads = [home.load(), home.load()]
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  answers[1]?.([row('new', [])])
+  await loads[1]
+  answers[0]?.([row('old', [])])
+  await loads[0]
+  expect(home.rows?.[0]?.id).toBe('new')
+})
+
+test('friends are followed, except by children and behind the layout sheet', async () => {
+  let rows = [row('new_films', [entry('a')]), row('friends', [entry('b')])]
+  const sent = answerApi({ [ROWS]: () => ({ rows }) })
+  const home = new Home()
+  await home.refreshFriends()
+  await home.load()
+  rows = [row('new_films', [entry('c')]), row('friends', [entry('d')])]
+  await home.refreshFriends()
+  expect(home.rows?.flatMap(({ items }) => items.map(({ item }) => item.id))).toEqual(['a', 'd'])
+  expect(home.loads).toBe(1)
+
+  home.customizing = true
+  await home.refreshFriends()
+  home.customizing = false
+  const child = { id: 'k', name: 'K', color: 'red', kids: true, has_pin: false, selected: true }
+  profileState.set({ items: [child], max: 5 })
+  await home.refreshFriends()
+  profileState.clear()
+  expect(sent).toHaveLength(2)
+})

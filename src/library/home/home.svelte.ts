@@ -1,0 +1,49 @@
+import { markSettled } from '../../core/app/milestones.ts'
+import { profileState } from '../../core/app/profiles.svelte.ts'
+import { homeApi } from '../api/home.ts'
+import type { HomeRow } from '../records.ts'
+import { mergeFriendsRow } from './rows.ts'
+
+/** What the home screen shows. */
+export class Home {
+  rows = $state.raw<HomeRow[]>()
+  error = $state.raw<unknown>()
+  /** Counts the loads drawn; each one starts the rows afresh. */
+  loads = $state(0)
+  /** While the layout is being changed, nothing moves behind it. */
+  customizing = $state(false)
+
+  #asked = 0
+  #answered = 0
+
+  async load(): Promise<void> {
+    const turn = ++this.#asked
+    /** Answers may overtake each other; an older one never replaces a newer one. */
+    const isNews = () => {
+      if (turn < this.#answered) return false
+      this.#answered = turn
+      return true
+    }
+    this.error = undefined
+    try {
+      const { rows } = await homeApi().rows()
+      if (!isNews()) return
+      this.rows = rows
+      this.loads++
+    } catch (error) {
+      if (isNews()) this.error = error
+      markSettled()
+    }
+  }
+
+  /** Friends go on watching while the screen is open. */
+  async refreshFriends(): Promise<void> {
+    if (!this.rows || this.customizing || profileState.kids) return
+    try {
+      const { rows } = await homeApi().rows()
+      if (this.rows) this.rows = mergeFriendsRow(this.rows, rows)
+    } catch {
+      // The next turn tries again.
+    }
+  }
+}

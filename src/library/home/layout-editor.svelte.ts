@@ -1,0 +1,62 @@
+import { homeApi } from '../api/home.ts'
+import type { HomeLayout, HomeLayoutRow } from '../records.ts'
+
+/** The layout of the home screen while it is changed: every change shows at once and is saved in its turn. */
+export class LayoutEditor {
+  shown: HomeLayout
+  failed = $state(false)
+  /** Something was changed, saved or not. */
+  changed = false
+
+  #confirmed: HomeLayout
+  #last: Promise<void> = Promise.resolve()
+  #waiting = 0
+  #failures = 0
+
+  constructor(layout: HomeLayout) {
+    this.shown = $state.raw(layout)
+    this.#confirmed = layout
+  }
+
+  /** The saves on their way, if there are any. */
+  get saving(): Promise<void> | undefined {
+    return this.#waiting > 0 ? this.#last : undefined
+  }
+
+  edit(rows: HomeLayoutRow[]): void {
+    this.shown = { rows, customized: true }
+    this.#send(
+      () => homeApi().save(rows),
+      () => this.#waiting === 1,
+    )
+  }
+
+  reset(): void {
+    this.#send(
+      () => homeApi().reset(),
+      () => true,
+    )
+  }
+
+  /** One at a time, in the order of the edits; a failure drops what was waiting behind it. */
+  #send(send: () => Promise<HomeLayout>, shows: () => boolean): void {
+    const failures = this.#failures
+    this.failed = false
+    this.changed = true
+    this.#waiting++
+    this.#last = this.#last.then(async () => {
+      try {
+        if (failures !== this.#failures) return
+        this.#confirmed = await send()
+        if (shows()) this.shown = this.#confirmed
+      } catch (error) {
+        console.error('home layout', error)
+        this.#failures++
+        this.failed = true
+        this.shown = this.#confirmed
+      } finally {
+        this.#waiting--
+      }
+    })
+  }
+}

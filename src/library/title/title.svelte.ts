@@ -1,0 +1,106 @@
+import { ApiError } from '../../core/api/client.ts'
+import { router } from '../../core/app/router.svelte.ts'
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { itemPath } from '../../core/ui/text.ts'
+import { discoverApi } from '../../discover/api.ts'
+import type { CatalogueTitle } from '../../discover/records.ts'
+import { libraryApi } from '../api/library.ts'
+import type { LibraryItemDetail } from '../records.ts'
+import { mergeTitle } from './merge.ts'
+
+export const titleRoutes = ['film', 'series', 'discoveryTitle'] as const
+export type TitleRoute = (typeof titleRoutes)[number]
+
+const isGone = (error: unknown) => error instanceof ApiError && error.status === 404
+
+/** A title as the library has it, as the catalogue knows it, or both. */
+export class Title {
+  item = $state.raw<LibraryItemDetail>()
+  catalogue = $state.raw<CatalogueTitle>()
+  /** There is something to show. */
+  ready = $state(false)
+  missing = $state(false)
+  error = $state.raw<unknown>()
+  view = $derived(mergeTitle(this.item, this.catalogue))
+
+  /** Answers to an older load are dropped. */
+  turn = 0
+
+  constructor(
+    readonly route: TitleRoute,
+    /** An item's id, or a reference of the catalogue. */
+    readonly key: string,
+  ) {}
+
+  close(): void {
+    this.turn++
+  }
+
+  /** Reads the title. What is on the screen stays until the answer is there, and when none comes. */
+  async load(): Promise<void> {
+    const turn = ++this.turn
+    this.error = undefined
+    try {
+      await (this.route === 'discoveryTitle' ? this.#readCatalogueTitle(turn) : this.#readItem(turn))
+    } catch (error) {
+      if (turn !== this.turn) return
+      if (isGone(error)) {
+        this.item = undefined
+        this.missing = true
+      } else if (!this.ready) this.error = error
+    }
+  }
+
+  #show(): void {
+    this.ready = true
+    this.missing = false
+  }
+
+  async #readCatalogueTitle(turn: number): Promise<void> {
+    const title = await discoverApi().title(this.key)
+    if (turn !== this.turn) return
+    const item = title.in_library && (await this.#readOwned(title.in_library.item_id))
+    if (turn !== this.turn) return
+    this.catalogue = title
+    this.item = item?.kind === title.kind ? item : undefined
+    this.#show()
+  }
+
+  /** The library's side of a catalogue title is an extra: without it the page stands all the same. */
+  async #readOwned(id: string): Promise<LibraryItemDetail | undefined> {
+    try {
+      return await libraryApi().item(id)
+    } catch (error) {
+      return isGone(error) ? undefined : this.item
+    }
+  }
+
+  async #readItem(turn: number): Promise<void> {
+    const item = await libraryApi().item(this.key)
+    if (turn !== this.turn) return
+    const path = item.kind === this.route ? undefined : itemPath(item)
+    if (path) return router.go(path, true)
+    this.item = item
+    const known = item.kind === 'series' || !this.catalogue ? this.readCatalogue() : undefined
+    // Whoever asks for a second reading waits for all of it; the first shows what it has.
+    if (this.ready) await known
+    else this.#show()
+  }
+
+  /** Adds what the catalogue knows of the library's item. */
+  async readCatalogue(): Promise<void> {
+    const { turn, item } = this
+    if (!item) return
+    try {
+      const [title] = await Promise.all([discoverApi().forItem(item.id), i18n.ensure('discover')])
+      if (turn === this.turn) this.catalogue = title
+    } catch {
+      // The page stands without it.
+    }
+  }
+
+  /** Takes a fresh record of the item on the page. */
+  update(item: LibraryItemDetail): void {
+    if (item.id === this.item?.id) this.item = item
+  }
+}
