@@ -6,7 +6,7 @@ interface Size {
 const GAP = 10
 const MARGIN = 12
 
-export interface Placement {
+interface Placement {
   left: number
   top: number
   /** Which way it points, and how far from its left edge. */

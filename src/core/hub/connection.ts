@@ -7,7 +7,7 @@ const IDLE = 4000
 const RETRY_MS = 1000
 const RETRY_MAX_MS = 30_000
 
-export type HubSocket = Pick<WebSocket, 'readyState' | 'onmessage' | 'onclose' | 'send' | 'close'>
+type HubSocket = Pick<WebSocket, 'readyState' | 'onmessage' | 'onclose' | 'send' | 'close'>
 
 export interface HubConnectionOptions {
   url: string

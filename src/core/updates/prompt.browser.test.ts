@@ -1,7 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { registerBusy } from '../app/busy.ts'
+import { type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
+import { CLIENT } from '../app/server.ts'
 import { setOpenVideo } from '../app/video.svelte.ts'
-import { nativeAvailable, outdated, schemaTooNew } from './prompt.ts'
+import { nativeAvailable, outdated, schemaTooNew, startUpdates } from './prompt.ts'
 
 const { setTimeout } = window
 const shown = () => document.querySelector('[data-kind]')
@@ -17,6 +19,24 @@ beforeEach(() => {
   sessionStorage.clear()
   vi.useFakeTimers()
   return () => void vi.useRealTimers()
+})
+
+it('offers the build that the server names when there can be no background worker, once', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(navigator.serviceWorker, 'register').mockRejectedValue(new Error('insecure'))
+  const read = async (build: string) => {
+    serverMeta.meta = { version: '1.0.0', build } as ServerMeta
+    serverMeta.onMeta?.(serverMeta.meta)
+    await pass(0)
+    return kind()
+  }
+  await startUpdates()
+  expect(await read(CLIENT.split('+')[1] ?? '')).toBeUndefined()
+  expect(await read('next')).toBe('ready')
+  shown()?.querySelector('button')?.click()
+  expect(await read('next')).toBeUndefined()
+  expect(await read('after next')).toBe('ready')
+  shown()?.querySelector('button')?.click()
 })
 
 it('holds an offer back while a video is open, and a refusal never', async () => {

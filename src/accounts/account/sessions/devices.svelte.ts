@@ -1,12 +1,12 @@
-import { api } from '../../core/api/client.ts'
-import { ApiError } from '../../core/api/errors.ts'
-import { session } from '../../core/app/session.svelte.ts'
-import { hub } from '../../core/hub/hub.svelte.ts'
-import { devicesApi } from '../api/devices.ts'
-import type { Device } from '../records.ts'
-import { authErrorMessage } from '../signin/checks.ts'
-import { PanelState } from './panel.svelte.ts'
-import { Reading } from './reading.svelte.ts'
+import { api } from '../../../core/api/client.ts'
+import { ApiError } from '../../../core/api/errors.ts'
+import { session } from '../../../core/app/session.svelte.ts'
+import { hub } from '../../../core/hub/hub.svelte.ts'
+import { devicesApi } from '../../api/devices.ts'
+import type { Device } from '../../records.ts'
+import { authErrorMessage } from '../../signin/checks.ts'
+import { PanelState } from '../panel.svelte.ts'
+import { Reading } from '../reading.svelte.ts'
 
 /** The hub knows at once who comes and goes; without it the server's list has to do. */
 export const isOnline = ({ id, online }: Device): boolean => (hub.status === 'open' ? hub.presence.has(id) : online)
