@@ -54,7 +54,8 @@ export interface Features {
   downloadsScreen: Piece<{ route: Route }>
   offlineShelf: Piece<{ route: Route }>
 
-  bell: Piece<{ showHint: boolean }>
+  /** Absent while there are no notifications to tell of. */
+  bell?: Piece<{ showHint: boolean }>
   /** Keeps the push subscription of this browser in step. */
   pushSync: () => Promise<{ startPushSync(): Stop }>
 
@@ -82,7 +83,6 @@ export const features: Features = {
   offlineManager: absent,
   downloadsScreen: absent,
   offlineShelf: absent,
-  bell: absent,
   pushSync: absent,
   forgetShellMode: absent,
 }

@@ -1,0 +1,16 @@
+import { type ApiClient, call } from '../core/api/client.ts'
+import type { PlaybackApi } from './core/plan.ts'
+import type { PlaybackExchanges } from './exchanges.ts'
+
+/** Playback planned by the server. */
+export const playbackApi = (client: ApiClient<PlaybackExchanges>): PlaybackApi => {
+  const of = (item_id: string) => ({ path: { item_id } })
+  return {
+    start: (id, body) => call(client.POST('/playback/{item_id}/start', { params: of(id), body })),
+    progress: (id, body, keepalive = false) =>
+      call(client.PUT('/playback/{item_id}/progress', { params: of(id), body, keepalive })),
+    stop: (id, body, keepalive = false) =>
+      call(client.POST('/playback/{item_id}/stop', { params: of(id), body, keepalive })),
+    remember: (id, body) => call(client.PUT('/items/{item_id}/tracks', { params: of(id), body })),
+  }
+}

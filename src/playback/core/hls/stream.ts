@@ -1,0 +1,189 @@
+import Hls, { ErrorDetails, ErrorTypes, Events } from 'hls.js'
+import { connectivity } from '../../../core/app/connectivity.svelte.ts'
+import { DEFAULT_DEADLINE_MS } from '../../../core/app/deadline.ts'
+import { serverBase } from '../../../core/app/server.ts'
+import type { MediaErrorEvent, MediaEvent, MediaLevel } from '../media.ts'
+import type { PlaybackPolicy } from '../policy.ts'
+import { coldBandwidthControl } from './bandwidth.ts'
+import { hlsTuning, levelCap } from './tuning.ts'
+
+export const isSupported = (): boolean => Hls.isSupported()
+
+/** Requests that fall silent, or that something else answers, start the check of the connection. */
+function watchRequest(request: XMLHttpRequest): void {
+  const epoch = connectivity.recovered
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const rearm = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => void connectivity.confirmLoss(epoch), DEFAULT_DEADLINE_MS)
+  }
+  request.addEventListener('loadstart', rearm)
+  request.addEventListener('progress', rearm)
+  request.addEventListener('loadend', () => clearTimeout(timer))
+  request.addEventListener('load', () => {
+    const elsewhere = new URL(request.responseURL).origin !== new URL(serverBase()).origin
+    const page = request.getResponseHeader('Content-Type')?.includes('text/html')
+    if (elsewhere || page) void connectivity.confirmLoss(connectivity.recovered)
+  })
+}
+
+const errorKinds: Partial<Record<ErrorTypes, MediaErrorEvent['kind']>> = {
+  [ErrorTypes.NETWORK_ERROR]: 'network',
+  [ErrorTypes.MEDIA_ERROR]: 'media',
+}
+
+const atRest = ['IDLE', 'STOPPED', 'ENDED', 'ERROR']
+
+/** One HLS stream on the element, played by the library. */
+export class HlsStream {
+  #element: HTMLMediaElement
+  #policy: PlaybackPolicy
+  #hls: Hls
+  /** -1 is where the library would start by itself. */
+  #startS: number
+  #growing = false
+  #measured = false
+  #switchedAt = performance.now()
+
+  constructor(
+    element: HTMLMediaElement,
+    { url, startS }: { url: string; startS: number },
+    policy: PlaybackPolicy,
+    emit: (event: MediaEvent) => void,
+  ) {
+    this.#element = element
+    this.#policy = policy
+    this.#startS = startS > 0 ? startS : -1
+    const hls = new Hls({
+      ...hlsTuning(policy),
+      startPosition: this.#startS,
+      autoStartLoad: false,
+      xhrSetup: watchRequest,
+      abrController: coldBandwidthControl(policy.coldSegments, () => {
+        this.#measured = true
+      }),
+    })
+    this.#hls = hls
+
+    hls.on(Events.MANIFEST_PARSED, (_event, { firstLevel, levels }) => {
+      const peak = levels[firstLevel]?.maxBitrate ?? 0
+      hls.startLevel = firstLevel
+      hls.bandwidthEstimate = Math.max(policy.startEstimateBps, peak / policy.bandwidthFactor)
+      if (policy.climbBufferSec > 0) hls.autoLevelCapping = firstLevel
+      // Only loading makes the audio tracks known, which `loaded` is about to choose from.
+      hls.startLoad(this.#startS)
+      emit({ type: 'loaded' })
+    })
+    hls.on(Events.LEVEL_LOADED, (_event, { details }) => {
+      this.#growing = details.live
+      emit({ type: 'loadOk' })
+    })
+    hls.on(Events.AUDIO_TRACK_LOADED, () => emit({ type: 'loadOk' }))
+    hls.on(Events.FRAG_LOADED, () => emit({ type: 'loadOk' }))
+    hls.on(Events.LEVEL_SWITCHED, (_event, { level }) => emit({ type: 'levelSwitched', level }))
+    hls.on(Events.ERROR, (_event, { type, details, fatal, response }) => {
+      if (details === ErrorDetails.INTERNAL_ABORTED) return
+      if (/timeout$/i.test(details)) void connectivity.confirmLoss(connectivity.recovered)
+      emit({
+        type: 'error',
+        kind: errorKinds[type] ?? 'other',
+        fatal,
+        status: response?.code || undefined,
+        detail: details,
+      })
+    })
+
+    const follow = () => this.#capLevel(hls.loadLevel)
+    hls.on(Events.FRAG_BUFFERED, follow)
+    hls.on(Events.LEVEL_SWITCHING, (_event, { level }) => {
+      this.#switchedAt = performance.now()
+      this.#capLevel(level)
+    })
+    element.addEventListener('timeupdate', follow)
+    hls.on(Events.DESTROYING, () => element.removeEventListener('timeupdate', follow))
+
+    hls.loadSource(url)
+    hls.attachMedia(element)
+  }
+
+  get growing(): boolean {
+    return this.#growing
+  }
+
+  seek(seconds: number): void {
+    if (this.#element.readyState > 0) {
+      this.#element.currentTime = seconds
+      return
+    }
+    // Nothing has arrived yet: the stream starts there instead.
+    this.#startS = seconds
+    if (this.#hls.levels.length > 0) this.#hls.startLoad(seconds)
+  }
+
+  levels(): MediaLevel[] {
+    return this.#hls.levels.map(({ width, height, bitrate }, index) => ({ index, width, height, bitrateBps: bitrate }))
+  }
+
+  currentLevel(): number {
+    return this.#hls.currentLevel
+  }
+
+  pinLevel(index: number): void {
+    if (index >= 0) {
+      this.#hls.nextLevel = index
+    } else if (!this.#hls.autoLevelEnabled) {
+      // From the pinned level on, quality climbs as it always does.
+      this.#hls.autoLevelCapping = this.#hls.loadLevel
+      this.#hls.loadLevel = -1
+    }
+  }
+
+  /** Only what was measured: the library would also give the estimate it was started with. */
+  bandwidthEstimate(): number | undefined {
+    const estimate = this.#hls.bandwidthEstimate
+    return this.#measured && Number.isFinite(estimate) ? estimate : undefined
+  }
+
+  audioRenditionCount(): number {
+    return this.#hls.audioTracks.length
+  }
+
+  setAudioRendition(position: number): void {
+    this.#hls.audioTrack = position
+  }
+
+  loadingAt(seconds: number): boolean {
+    const { main, audio } = this.#hls.inFlightFragments
+    return [main, audio].some(
+      (flight) => flight?.frag && !atRest.includes(flight.state) && flight.frag.start <= seconds,
+    )
+  }
+
+  resumeLoading(seconds: number): void {
+    this.#hls.startLoad(seconds)
+  }
+
+  recoverMedia(attempt: number): void {
+    if (attempt > 1) this.#hls.swapAudioCodec()
+    this.#hls.recoverMediaError()
+  }
+
+  destroy(): void {
+    this.#hls.destroy()
+  }
+
+  #capLevel(level: number): void {
+    const hls = this.#hls
+    if (!hls.autoLevelEnabled) return
+    hls.autoLevelCapping = levelCap(
+      level,
+      {
+        bufferAheadS: hls.mainForwardBufferInfo?.len ?? 0,
+        sinceSwitchMs: performance.now() - this.#switchedAt,
+        estimateBps: this.bandwidthEstimate(),
+        nextPeakBps: hls.levels[level + 1]?.maxBitrate,
+      },
+      this.#policy,
+    )
+  }
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { activeCues, parseSubtitles } from './cues.ts'
+
+test('SRT: tags go, entities become text, and what has no timing is no cue', () => {
+  const text = [
+    '\uFEFF2\r\n00:00:05,050 --> 00:00:07,5\r\n<i>Later</i> &amp;lt;\r\n   \r\n',
+    '1\r01:02.25 --> 62:03.000 align:start\r<b>Two</b>\r lines\r\r',
+    '3\n00:00:08 --> 00:00:09\nNo fractions\n\n',
+    '4\n00:00:01,000 --> 00:00:02,000\n<i></i>',
+  ].join('\r\n')
+  expect(parseSubtitles(text, 'srt')).toEqual([
+    { start: 5.05, end: 7.5, lines: ['Later &lt;'] },
+    { start: 62.25, end: 3723, lines: ['Two', ' lines'] },
+  ])
+})
+
+test('WebVTT: headers, notes and styles are left out', () => {
+  const text = 'WEBVTT\n\nSTYLE\n::cue { color: red }\n\nNOTE no --> cue\n\nid\n00:01.000 --> 00:02.000\nHello'
+  expect(parseSubtitles(text, 'vtt')).toEqual([{ start: 1, end: 2, lines: ['Hello'] }])
+})
+
+test('ASS is told by its content too; only dialogue of the events counts, its text keeps its commas', () => {
+  const text = `[Script Info]
+Format: nothing
+[events]
+Dialogue: 0,0:00:00.00,0:00:01.00,before any format
+Format: Layer, Start, End, Text
+Comment: 0,0:00:01.00,0:00:02.00,not shown
+Dialogue: 0,0:01:00.50,0:01:02.00,{\\i1}Well, yes\\Nor\\hno{\\i0}\\n
+Dialogue: 0,0:00:10.00,0:00:12.00,First
+[Fonts]
+Dialogue: 0,0:00:10.00,0:00:12.00,Not here`
+  expect(parseSubtitles(text, 'srt')).toEqual([
+    { start: 10, end: 12, lines: ['First'] },
+    { start: 60.5, end: 62, lines: ['Well, yes', 'or no'] },
+  ])
+})
+
+test('a cue shows from its start until just before its end', () => {
+  const cues = [
+    { start: 1, end: 9, lines: ['a'] },
+    { start: 2, end: 3, lines: ['b'] },
+    { start: 3, end: 3, lines: ['never'] },
+    { start: 4, end: 5, lines: ['c'] },
+  ]
+  const shown = (seconds: number) => activeCues(cues, seconds).flatMap(({ lines }) => lines)
+  expect([0.9, 1, 2, 3, 4].map(shown)).toEqual([[], ['a'], ['a', 'b'], ['a'], ['a', 'c']])
+})
