@@ -5,13 +5,13 @@ import type {
   CataloguePerson,
   CatalogueTitle,
 } from '../../src/discover/records.ts'
-import { type Entry, slug } from '../library/entries.ts'
 import type { Library, Person } from '../library/library.ts'
 import { mayOpen } from '../library/library.ts'
-import { face, isWoman } from '../library/people.ts'
 import { hashOf, randomOf } from '../library/random.ts'
-import { words } from '../library/tables.ts'
 import { has } from '../library/text.ts'
+import { type Entry, slug } from '../library/titles/entries.ts'
+import { face, isWoman } from '../library/titles/people.ts'
+import { words } from '../library/titles/tables.ts'
 import type { Requests } from './requests.ts'
 
 /** How the catalogue calls a title. */
@@ -44,9 +44,7 @@ export function createCatalogue(library: Library, requests: Requests) {
     library.list('catalogue', (all) => [...all.filter(({ item }) => isTitle(item.kind)), ...away()])
   const isTitle = (kind: string) => kind === 'film' || kind === 'series' || kind === 'album'
   const away = () => library.elsewhere.filter(({ item }) => !library.find(item.id))
-  const genreNames = library.list('genres', () => library.elsewhere) && [
-    ...new Set(library.listTitles().flatMap(({ genres }) => genres)),
-  ]
+  const genreNames = [...new Set(library.listTitles().flatMap(({ genres }) => genres))]
   const genreId = (name: string) => String(genreNames.indexOf(name) + 10)
 
   const stateOf = (entry: Entry, person: Person) => {

@@ -1,10 +1,10 @@
 import type { DiscoverExchanges, RequestsExchanges } from '../../src/discover/exchanges.ts'
 import type { CatalogueKind } from '../../src/discover/records.ts'
 import { absent, type Feature } from '../handlers.ts'
-import type { Entry } from '../library/entries.ts'
 import type { Library, Person } from '../library/library.ts'
 import { page } from '../library/pages.ts'
 import { hashOf } from '../library/random.ts'
+import type { Entry } from '../library/titles/entries.ts'
 import type { Catalogue, Wanted } from './catalogue.ts'
 import type { Requests } from './requests.ts'
 

@@ -77,6 +77,11 @@ test('a member waits for approval, has a quota, and children may not ask', async
   expect((await anna('POST', `/requests/${body.id}/decline`, { reason: 'Too loud' })).body.state).toBe('declined')
   expect((await anna('POST', `/requests/${body.id}/approve`)).body.code).toBe('request_not_pending')
 
+  // Asking again is allowed, and the title still stands in the library once.
+  await ask('POST', '/requests', { ref: first.ref, uhd: false })
+  const listed = (await ask('GET', '/libraries/films/items?filter=requested&limit=60')).body.items
+  expect(listed.filter((item: { catalog_ref?: string }) => item.catalog_ref === first.ref)).toHaveLength(1)
+
   const { films } = (await ask('GET', '/requests/access')).body
   const [account] = [house.household.accountByEmail('daniel@orvan.test')]
   if (account?.share) account.share.requests.films.quota_per_month = films.quota.used

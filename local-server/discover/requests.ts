@@ -3,16 +3,13 @@ import type { LibraryKind } from '../../src/library/records.ts'
 import type { ProfileState } from '../accounts/state.ts'
 import { absent, refuse } from '../handlers.ts'
 import { type Household, iso } from '../household.ts'
-import { DAY, type Entry } from '../library/entries.ts'
 import { type Library, type Person, profileOf } from '../library/library.ts'
+import { DAY, type Entry } from '../library/titles/entries.ts'
 import { refOf } from './catalogue.ts'
 
-/** A request with the people and the title behind it. */
 interface Request extends Omit<MediaRequest, 'requester' | 'can_decide' | 'can_retry' | 'can_cancel'> {
-  by: ProfileState
-  account: string
-  entry: Entry
-  at: number
+  /** Who asked, for what, and when: only the server knows. */
+  behind: { by: ProfileState; account: string; entry: Entry; at: number }
 }
 
 export type Requests = ReturnType<typeof createRequests>
@@ -37,13 +34,13 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
   }
 
   const isManager = (person: Person) => rulesOf(person).manage
-  const isOwn = (request: Request, { profile }: Person) => request.by === profile
+  const isOwn = (request: Request, { profile }: Person) => request.behind.by === profile
 
   function record(request: Request, viewer: Person): MediaRequest {
-    const { by, account: _, entry: __, at: ___, ...rest } = request
+    const { behind, ...facts } = request
     return {
-      ...rest,
-      requester: { name: by.name, profile_id: by.id },
+      ...facts,
+      requester: { name: behind.by.name, profile_id: behind.by.id },
       can_decide: isManager(viewer) && request.state === 'requested',
       can_retry: (isManager(viewer) || isOwn(request, viewer)) && request.state === 'failed',
       can_cancel: isOwn(request, viewer) && !ended(request.state),
@@ -53,8 +50,8 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
   function tell(request: Request): void {
     for (const account of accounts.values()) {
       const person = { account, profile: account.profiles[0] }
-      if (account.id !== request.account && !isManager(person)) continue
-      const viewer = account.id === request.account ? { account, profile: request.by } : person
+      if (account.id !== request.behind.account && !isManager(person)) continue
+      const viewer = account.id === request.behind.account ? { account, profile: request.behind.by } : person
       hub.send(account.id, { type: 'request.update', data: { ...record(request, viewer) } })
     }
   }
@@ -64,8 +61,8 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
     if (request.state === 'available') {
       delete request.progress
       delete request.eta
-      brought.add(request.entry.item.id)
-      library.arrive(request.entry, request.seasons)
+      brought.add(request.behind.entry.item.id)
+      library.arrive(request.behind.entry, request.seasons)
     }
     tell(request)
     moveOn(request)
@@ -88,7 +85,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
     }, seconds * 1000).unref()
   }
 
-  function make(person: Person, entry: Entry, more: Partial<Request>): Request {
+  function make(person: Person, entry: Entry, more: Partial<Request>, days = 0): Request {
     const { kind, name, year, image } = entry.item
     return {
       id: `request-${++count}`,
@@ -99,10 +96,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       ...(image && { poster: image }),
       uhd: false,
       state: 'approved',
-      by: profileOf(person),
-      account: person.account.id,
-      entry,
-      at: now(),
+      behind: { by: profileOf(person), account: person.account.id, entry, at: now() - days * DAY },
       ...more,
     }
   }
@@ -127,7 +121,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       if (!profile) continue
       for (const [k, [entry, more]] of states.entries()) {
         if (entry && (i === 0 || k % 4 === i % 4)) {
-          requests.push({ ...make({ account, profile }, entry, more), at: now() - (k + 1) * DAY })
+          requests.push(make({ account, profile }, entry, more, k + 1))
         }
       }
     }
@@ -142,7 +136,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
   const current = (ref: string, person: Person) => {
     seed()
     return requests.findLast(
-      (request) => request.ref === ref && (request.account === person.account.id || isManager(person)),
+      (request) => request.ref === ref && (request.behind.account === person.account.id || isManager(person)),
     )
   }
 
@@ -158,7 +152,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
   const usedOf = (person: Person, kind: RequestKind) => {
     const month = iso(now()).slice(0, 7)
     return requests.filter(
-      (request) => isOwn(request, person) && request.kind === kind && iso(request.at).startsWith(month),
+      (request) => isOwn(request, person) && request.kind === kind && iso(request.behind.at).startsWith(month),
     ).length
   }
 
@@ -190,16 +184,16 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
     /** The titles that a profile still waits for, as the library lists them. */
     waitingFor(person: Person, kind: LibraryKind): Entry[] {
       seed()
-      return requests
-        .filter(
-          (request) =>
-            isOwn(request, person) && libraryKinds[request.kind] === kind && !library.find(request.entry.item.id),
-        )
+      const own = requests.filter((request) => isOwn(request, person) && libraryKinds[request.kind] === kind)
+      // Asked for again after a refusal, a title stands there once.
+      return [...new Map(own.map((request) => [request.ref, request])).values()]
+        .filter(({ behind }) => !library.find(behind.entry.item.id))
         .map((request) => {
-          const { id: _, image, backdrop: __, ...item } = request.entry.item
+          const { entry, at } = request.behind
+          const { image, backdrop: _, ...item } = entry.item
           return {
-            ...request.entry,
-            added_at: request.at,
+            ...entry,
+            added_at: at,
             item: {
               ...item,
               id: request.ref,
@@ -228,7 +222,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       return requests
         .filter((request) => isOwn(request, person) || (scope === 'all' && isManager(person)))
         .filter((request) => !state || request.state === state)
-        .sort((a, b) => b.at - a.at)
+        .sort((a, b) => b.behind.at - a.behind.at)
         .map((request) => record(request, person))
     },
 
@@ -248,8 +242,8 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       if (person.profile?.kids) throw refuse(403, 'kids_cannot_request')
       if (rules.some(({ mode }) => mode === 'none')) throw refuse(403, 'request_not_allowed')
       if (!seasons?.length && library.find(entry.item.id)) throw refuse(409, 'already_in_library')
-      const before = requests.find((request) => request.ref === refOf(entry) && !ended(request.state))
-      if (before && (!seasons?.length || seasons.some((n) => before.seasons?.includes(n)))) {
+      const isSame = (other: Request) => !seasons?.length || seasons.some((n) => other.seasons?.includes(n))
+      if (requests.some((other) => other.ref === refOf(entry) && !ended(other.state) && isSame(other))) {
         throw refuse(409, 'already_requested')
       }
       const spent = rules.find(({ quota }) => quota && quota.used >= quota.limit)?.quota
@@ -292,8 +286,9 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       /** A requested title is in the library from now on. */
       arrive(ref: string) {
         seed()
-        for (const request of requests)
-          if (request.ref === ref && !ended(request.state)) change(request, { state: 'available' })
+        for (const request of requests.filter((each) => each.ref === ref && !ended(each.state))) {
+          change(request, { state: 'available' })
+        }
       },
       /** Puts the newest request for a title into any state. */
       changeRequest({ ref, ...changes }: Partial<MediaRequest> & { ref: string }) {

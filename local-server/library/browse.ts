@@ -3,10 +3,10 @@ import type { LibraryItem, LibraryItemsPage, LibrarySort } from '../../src/libra
 import { refOf } from '../discover/catalogue.ts'
 import type { Requests } from '../discover/requests.ts'
 import { absent, type Call } from '../handlers.ts'
-import type { Entry } from './entries.ts'
 import { type Library, mayOpen } from './library.ts'
 import { page } from './pages.ts'
 import { has } from './text.ts'
+import type { Entry } from './titles/entries.ts'
 
 type ItemsCall = Call<LibraryExchanges['/libraries/{library_id}/items']['get']>
 

@@ -4,8 +4,8 @@ import type { AutomationApp, CleanupPreview, CleanupScheduleEntry } from '../../
 import { absent, type Handlers, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import { iso } from '../household.ts'
-import { DAY, type Entry } from './entries.ts'
 import type { Library } from './library.ts'
+import { DAY, type Entry } from './titles/entries.ts'
 import { isBegun } from './viewers.ts'
 
 const kinds = { film: 'movie', series: 'series', album: 'album' } as const
@@ -35,13 +35,13 @@ export function createCleanup({ accounts, now }: Household, library: Library) {
     const going = all.filter(
       ({ item }) => (!seasons || seasons.includes(item.season_number ?? 0)) && (!leaves || leaves.includes(item.id)),
     )
-    // A double episode is one file.
+    // Cartoons come two to a file.
     const pair = (item: Entry['item']) => Math.ceil((item.episode_number ?? 0) / 2)
     const shared = leaves
       ? all.filter(
           (leaf) =>
             !going.includes(leaf) &&
-            title.item.id.length % 3 === 0 &&
+            title.genres.includes('Animation') &&
             going.some(({ item }) => item.season_id === leaf.item.season_id && pair(item) === pair(leaf.item)),
         )
       : []

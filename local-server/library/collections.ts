@@ -1,7 +1,7 @@
 import type { Collection, LibraryItem } from '../../src/library/records.ts'
-import { type Entry, picture, slug } from './entries.ts'
 import { type Library, mayOpen, type Person } from './library.ts'
-import { table } from './tables.ts'
+import { type Entry, picture, slug } from './titles/entries.ts'
+import { table } from './titles/tables.ts'
 
 const among = (values: string[], people: { name: string }[] = []) => people.some(({ name }) => values.includes(name))
 

@@ -6,9 +6,9 @@ import { iso } from '../household.ts'
 import type { Friends } from '../social/friends.ts'
 import type { Cleanup } from './cleanup.ts'
 import type { Collections } from './collections.ts'
-import type { Entry } from './entries.ts'
 import { type Library, mayOpen, type Person } from './library.ts'
 import { page } from './pages.ts'
+import type { Entry } from './titles/entries.ts'
 import { isBegun, nextEpisode } from './viewers.ts'
 
 interface RowKind {
@@ -194,6 +194,14 @@ export function homeHandlers(
         delete library.viewer(session).layout
         return layoutOf(session)
       },
+    },
+    '/me/continue': {
+      get: ({ session, query }) => ({
+        items: toContinue(session)
+          .filter(({ resume }) => resume || query.text('resume_only') !== 'true')
+          .slice(0, query.number('limit') ?? 12)
+          .map(({ item, resume }) => ({ item, position_s: resume?.position_s ?? 0 })),
+      }),
     },
     '/me/continue/{item_id}': {
       delete({ session, path }) {

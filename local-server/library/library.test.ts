@@ -119,6 +119,10 @@ describe('what a profile watched', () => {
     const seriesOf = ({ items }: HomeRow) => items.flatMap(({ item }) => item.series_id ?? [])
     expect(seriesOf(second).some((id) => seriesOf(first).includes(id))).toBe(true)
     expect(first.items[0]?.resume?.thread.length).toBeGreaterThan(0)
+    const { items } = await read<{ items: object[] }>(anna, '/me/continue?limit=1&resume_only=true')
+    expect(items).toMatchObject([
+      { item: { id: first.items[0]?.item.id }, position_s: first.items[0]?.resume?.position_s },
+    ])
   })
 
   test('two friends can watch the same film', async () => {
@@ -180,13 +184,15 @@ describe('deleting from the menu', () => {
     expect((await anna('GET', '/items/salt-road')).status).toBe(404)
   })
 
-  test('an episode goes alone, and its series counts anew', async () => {
-    const leaves = { leaves: ['greyfriars-lane-s2e05'] }
-    const { body } = await anna('POST', '/admin/cleanup/preview', target('greyfriars-lane', leaves))
-    const gone = body.items[0].leaf_count + body.items[0].shared_count
-    await anna('POST', '/admin/cleanup/apply', { ...target('greyfriars-lane', leaves), ...now, override: true })
-    expect((await anna('GET', '/items/greyfriars-lane-s2e05')).status).toBe(404)
-    expect((await anna('GET', '/items/greyfriars-lane')).body.episode_count).toBe(26 - gone)
+  test('an episode takes along what shares its file, and its series counts anew', async () => {
+    const leaves = { leaves: ['tiny-planets-s2e05'] }
+    const before = (await anna('GET', '/items/tiny-planets')).body.episode_count
+    const { body } = await anna('POST', '/admin/cleanup/preview', target('tiny-planets', leaves))
+    expect(body.items[0]).toMatchObject({ leaf_count: 1, shared_count: 1 })
+    await anna('POST', '/admin/cleanup/apply', { ...target('tiny-planets', leaves), ...now, override: true })
+    expect((await anna('GET', '/items/tiny-planets-s2e06')).status).toBe(404)
+    expect((await anna('GET', '/items/tiny-planets-s2e07')).status).toBe(200)
+    expect((await anna('GET', '/items/tiny-planets')).body.episode_count).toBe(before - 2)
   })
 
   test('a scheduled title leaves soon, an album has no app that could remove it, members may not', async () => {

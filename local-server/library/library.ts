@@ -2,10 +2,10 @@ import type { LibraryItem, LibraryItemDetail, Library as LibraryRecord } from '.
 import type { ProfileState, Session } from '../accounts/state.ts'
 import { absent, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
-import { createIds, type Entry, slug } from './entries.ts'
-import { films, madeUpFilms } from './films.ts'
-import { albumsElsewhere, music } from './music.ts'
-import { madeUpSeries, series } from './series.ts'
+import { createIds, type Entry, slug } from './titles/entries.ts'
+import { films, madeUpFilms } from './titles/films.ts'
+import { albumsElsewhere, music } from './titles/music.ts'
+import { madeUpSeries, series } from './titles/series.ts'
 import { createViewer, nextEpisode, type Viewer } from './viewers.ts'
 
 interface Titles {

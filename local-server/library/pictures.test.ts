@@ -2,10 +2,10 @@ import { decode } from 'blurhash'
 import { expect, test } from 'vitest'
 import { placeholderOf, toJpeg } from './artwork/raster.ts'
 import { breakLines, outline, widthOf } from './artwork/type.ts'
-import type { Entry } from './entries.ts'
 import { sampleTitles } from './library.ts'
 import { drawingOf } from './pictures.ts'
 import { randomOf } from './random.ts'
+import type { Entry } from './titles/entries.ts'
 
 const entries = new Map<string, Entry>()
 const enter = (entry: Entry): void => {

@@ -1,10 +1,10 @@
 import type { ItemKind } from '../../src/library/records.ts'
-import { portrait } from './artwork/portrait.ts'
+import { band, portrait } from './artwork/portrait.ts'
 import { backdrop, cover, logo, poster } from './artwork/poster.ts'
 import { toJpeg, toPng } from './artwork/raster.ts'
 import type { Collections } from './collections.ts'
-import type { Entry } from './entries.ts'
-import { isWoman } from './people.ts'
+import type { Entry } from './titles/entries.ts'
+import { isWoman } from './titles/people.ts'
 
 /** The drawing behind a picture reference such as `salt-road.poster`. */
 export function drawingOf(
@@ -14,7 +14,8 @@ export function drawingOf(
 ): string | undefined {
   const dot = ref.lastIndexOf('.')
   const [id, kind] = [ref.slice(0, dot), ref.slice(dot + 1)]
-  if (kind === 'face') return portrait(id, isWoman(id), 400, 600)
+  if (kind === 'face') return portrait(id, isWoman(id))
+  if (/^band\d$/.test(kind)) return band(id, Number(kind.at(-1)))
   if (kind === 'collection') {
     const design = collections?.design(id)
     return design && poster(design)
@@ -27,7 +28,8 @@ export function drawingOf(
     return poster({ ...design, credit: entry.extra().directors?.[0]?.name ?? byline[language][item.kind] ?? '' })
   if (kind === 'cover') return cover({ ...design, credit: item.artists?.[0]?.name ?? '' })
   if (kind === 'logo') return logo(design)
-  if (kind === 'backdrop' || /^still\d$/.test(kind)) return backdrop(design, kind)
+  const [, part] = /^still(\d)$/.exec(kind) ?? []
+  if (kind === 'backdrop' || part) return backdrop(design, part ? Number(part) + 1 : 0)
 }
 
 const byline: Record<Entry['language'], Partial<Record<ItemKind, string>>> = {

@@ -1,7 +1,7 @@
 import type { RecentSearch, WatchThreadSpan } from '../../src/library/records.ts'
 import type { ProfileState } from '../accounts/state.ts'
-import { DAY, type Entry } from './entries.ts'
 import { type Random, randomOf } from './random.ts'
+import { DAY, type Entry } from './titles/entries.ts'
 
 /** How far a profile is in a film or an episode. */
 export interface Seen {
@@ -58,6 +58,30 @@ export function mark({ seen }: Viewer, leaves: Entry[], watched: boolean, at: nu
       seen.set(item.id, { position_s: 0, duration_s: item.runtime_s ?? 0, watched, at, thread })
     }
   }
+}
+
+export interface Progress {
+  position_s: number
+  duration_s: number
+  device: string
+  at: number
+}
+
+/** Whoever saw this much of a title has seen it. */
+const SEEN = 0.95
+
+/** A player tells how far it is: the title can be continued from there, or is watched. */
+export function progress(viewer: Viewer, { item }: Entry, { position_s, duration_s, device, at }: Progress): void {
+  const before = viewer.seen.get(item.id)
+  const thread = [...(before?.thread ?? [])]
+  const last = thread.at(-1)
+  // Played on from where the last stretch ended, or jumped.
+  if (last?.device === device && position_s >= last.to_s && position_s - last.to_s < 60) {
+    thread[thread.length - 1] = { ...last, to_s: position_s }
+  } else thread.push({ from_s: position_s, to_s: position_s, device })
+  const watched = duration_s > 0 && position_s >= duration_s * SEEN
+  viewer.seen.set(item.id, { position_s: watched ? 0 : position_s, duration_s, watched, at, device, thread })
+  viewer.playing = { item_id: item.id, position_s }
 }
 
 const screens = ['Living room TV', 'Phone', 'Laptop', 'Kitchen tablet']

@@ -6,36 +6,21 @@ const skins = ['#f6d7c3', '#eec1a2', '#e0a984', '#c98b62', '#a66a45', '#7c4a30',
 const hairs = ['#1d1614', '#2c1d17', '#4a2f20', '#6f4526', '#a8743a', '#d3a95c', '#9a3f22', '#8d8a88', '#d8d4cf']
 const moods: Mood[] = ['dusk', 'dawn', 'sea', 'rose', 'autumn', 'forest', 'ice', 'ink', 'candy', 'ember']
 
-/** Somebody's face, drawn with few strokes. */
-export function portrait(name: string, woman: boolean, w: number, h: number): string {
-  const random = randomOf(`face ${name}`)
-  const c = new Canvas(w, h, random, paletteOf(random.pick(moods), random.whole(0, 2)))
+/** Somebody's head and shoulders, drawn with few strokes; `s` is a hundredth of the width they take. */
+function bust(c: Canvas, woman: boolean, x: number, y: number, s: number): void {
+  const { random, h } = c
   const { deep, shade, mid, glow, light } = c.colours
-  const s = Math.min(w, h * 0.82) / 100
-  const [x, y] = [w / 2, h * 0.46]
   const at = (points: string, mirrored = false) =>
     points.replace(
       /(-?[\d.]+),(-?[\d.]+)/g,
       (_, px, py) => `${n(x + Number(px) * s * (mirrored ? -1 : 1))} ${n(y + Number(py) * s)}`,
     )
 
-  const ground = random.pick([
-    [mix(glow, light, 0.5), glow],
-    [mid, shade],
-    [mix(mid, light, 0.4), mid],
-  ]) as [string, string]
-  c.fill(
-    c.linear([
-      [0, ground[0]],
-      [1, ground[1]],
-    ]),
-  )
-  c.disc(x + random.between(-20, 20) * s, y - 6 * s, 46 * s, mix(ground[0], light, 0.35), 'opacity="0.5"')
-
   const skin = random.pick(skins)
   const shadow = mix(skin, '#5b2430', 0.24)
   const old = random.chance(0.2)
-  const hair = old ? random.pick(hairs.slice(7)) : random.pick(hairs.slice(0, 7))
+  // Fair hair goes with fair skin.
+  const hair = random.pick(old ? hairs.slice(7) : hairs.slice(0, skins.indexOf(skin) < 3 ? 7 : 4))
   const hairLight = lighter(hair, 0.1)
   const cloth = random.pick([deep, shade, mix(mid, deep, 0.3), mix(glow, deep, 0.25), lighter(light, 0.3)])
   const style = woman
@@ -137,5 +122,37 @@ export function portrait(name: string, woman: boolean, w: number, h: number): st
       c.disc(x + side * 8.3 * s, y - 2 * s, 6.2 * s, 'none', `stroke="${ink}" stroke-width="${n(s * 1.1)}"`)
     c.line(at('M-2.2,-2.6C-1,-3.8 1,-3.8 2.2,-2.6'), ink, s * 1.1)
   }
+}
+
+function wall(word: string, w: number, h: number): Canvas {
+  const random = randomOf(`face ${word}`)
+  const c = new Canvas(w, h, random, paletteOf(random.pick(moods), random.whole(0, 2)))
+  const { shade, mid, glow, light } = c.colours
+  const [top, foot] = random.pick([
+    [mix(glow, light, 0.5), glow],
+    [mid, shade],
+    [mix(mid, light, 0.4), mid],
+  ]) as [string, string]
+  c.fill(
+    c.linear([
+      [0, top],
+      [1, foot],
+    ]),
+  )
+  c.disc(w * random.between(0.3, 0.7), h * 0.42, w * 0.46, mix(top, light, 0.35), 'opacity="0.5"')
+  return c
+}
+
+export function portrait(name: string, woman: boolean): string {
+  const c = wall(name, 400, 600)
+  bust(c, woman, 200, 276, 4)
+  return c.svg()
+}
+
+/** Two or three people who make music together. */
+export function band(name: string, people: number): string {
+  const c = wall(name, 500, 500)
+  if (people > 2) bust(c, c.random.chance(0.5), 250, 205, 2.5)
+  for (const x of [135, 365]) bust(c, c.random.chance(0.5), x, 265, 2.7)
   return c.svg()
 }

@@ -1,7 +1,7 @@
 import { type Random, randomOf } from '../random.ts'
 import { Canvas } from './canvas.ts'
 import { darker, lighter, lightness, mix, type Palette } from './colour.ts'
-import { calmOf, coloursFor, draw, type Scene } from './scenes.ts'
+import { calmOf, coloursFor, draw, placeOf, type Scene } from './scenes.ts'
 import { breakLines, outline, type TypeStyle, widthOf } from './type.ts'
 
 export interface Poster {
@@ -164,10 +164,10 @@ function panel(c: Canvas, title: string, setting: Setting, credit: string | unde
   if (credit) small(c, credit, c.h - 22, setting, ink)
 }
 
-/** The wide picture behind a page, or a still of an episode: the same place without words. */
-export function backdrop({ seed, scene }: Pick<Poster, 'seed' | 'scene'>, part = ''): string {
+/** The wide picture behind a page, or a still of an episode (`part` 1 and up): no words, the same colours. */
+export function backdrop({ seed, scene }: Pick<Poster, 'seed' | 'scene'>, part = 0): string {
   const c = new Canvas(960, 540, randomOf(`${seed}/${part}`), coloursFor(scene, randomOf(seed)))
-  draw(c, scene)
+  draw(c, placeOf(scene, randomOf(`place of ${seed}`), part))
   return c.svg()
 }
 

@@ -58,3 +58,15 @@ export function draw(c: Canvas, scene: Scene): void {
   if (isKind(scene)) kinds[scene].draw(c)
   else thing(c, scene)
 }
+
+const outdoors: Scene[] = ['mountains', 'field', 'road', 'forest', 'sea', 'snow', 'desert', 'lighthouse']
+const inTown: Scene[] = ['city', 'room', 'rain', 'rails', 'stage', 'road', 'blinds']
+const flat: Scene[] = ['shapes', 'rings', 'cutouts', 'beams', 'dots', 'threads', 'deco', 'glows', 'waves']
+
+/** Where a story takes place, part by part. What stands for it on a poster is no place: it plays somewhere else. */
+export function placeOf(scene: Scene, random: Random, part: number): Scene {
+  const isPlace = isKind(scene) && !flat.includes(scene)
+  if (isPlace && part % 3 === 0) return scene
+  const around = (isPlace ? !inTown.includes(scene) : random.chance(0.5)) ? outdoors : inTown
+  return around[(random.whole(0, around.length - 1) + part) % around.length] as Scene
+}

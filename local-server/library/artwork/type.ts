@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import type { Font } from 'opentype.js'
+import type { Font, Glyph } from 'opentype.js'
 import { n } from './canvas.ts'
 
 /** Titles are drawn as outlines, so that a picture looks the same wherever it is made. */
@@ -11,7 +11,12 @@ const require = createRequire(import.meta.url)
 // Required: loaders do not agree on whether an import of it has a default.
 const opentype: typeof import('opentype.js') = require('opentype.js')
 const fonts = new Map<string, Font>()
-const faces = new Map<string, Font>()
+const letters = new Map<string, Letter>()
+
+interface Letter {
+  face: Font
+  glyph: Glyph
+}
 
 function font(subset: string, weight: Weight): Font {
   const name = `@fontsource/onest/files/onest-${subset}-${weight}-normal.woff`
@@ -25,15 +30,16 @@ function font(subset: string, weight: Weight): Font {
 }
 
 /** The font files are cut by alphabet: each letter comes from the first that has it. */
-function fontFor(letter: string, weight: Weight): Font {
+function letterOf(letter: string, weight: Weight): Letter {
   const key = `${weight}${letter}`
-  let face = faces.get(key)
-  if (!face) {
+  let found = letters.get(key)
+  if (!found) {
     const subset = ['latin', 'latin-ext', 'cyrillic'].find((name) => font(name, weight).charToGlyphIndex(letter) > 0)
-    face = font(subset ?? 'latin', weight)
-    faces.set(key, face)
+    const face = font(subset ?? 'latin', weight)
+    found = { face, glyph: face.charToGlyph(letter) }
+    letters.set(key, found)
   }
-  return face
+  return found
 }
 
 export interface TypeStyle {
@@ -43,28 +49,22 @@ export interface TypeStyle {
   tracking?: number
 }
 
-interface Placed {
-  face: Font
-  letter: string
-  x: number
-}
-
 /** Where each letter of a line stands, and where the line ends. */
-function place(text: string, { weight, size, tracking = 0 }: TypeStyle): { letters: Placed[]; width: number } {
-  const letters: Placed[] = []
+function place(text: string, { weight, size, tracking = 0 }: TypeStyle): { line: [Glyph, number][]; width: number } {
+  const line: [Glyph, number][] = []
   let x = 0
-  for (const letter of text) {
-    const face = fontFor(letter, weight)
-    const before = letters.at(-1)
+  let before: Letter | undefined
+  for (const character of text) {
+    const letter = letterOf(character, weight)
+    const { face, glyph } = letter
+    const scale = size / face.unitsPerEm
     if (before) x += tracking * size
-    if (before?.face === face) {
-      const kerning = face.getKerningValue(face.charToGlyph(before.letter), face.charToGlyph(letter))
-      x += (kerning * size) / face.unitsPerEm
-    }
-    letters.push({ face, letter, x })
-    x += face.getAdvanceWidth(letter, size)
+    if (before?.face === face) x += face.getKerningValue(before.glyph, glyph) * scale
+    line.push([glyph, x])
+    x += (glyph.advanceWidth ?? 0) * scale
+    before = letter
   }
-  return { letters, width: x }
+  return { line, width: x }
 }
 
 export const widthOf = (text: string, style: TypeStyle): number => place(text, style).width
@@ -72,8 +72,8 @@ export const widthOf = (text: string, style: TypeStyle): number => place(text, s
 /** The outline of one line of text; `x`, `y` is the start of its baseline. */
 export function outline(text: string, x: number, y: number, style: TypeStyle): string {
   let d = ''
-  for (const at of place(text, style).letters) {
-    for (const step of at.face.getPath(at.letter, x + at.x, y, style.size).commands) {
+  for (const [glyph, at] of place(text, style).line) {
+    for (const step of glyph.getPath(x + at, y, style.size).commands) {
       if (step.type === 'Z') d += 'Z'
       else if (step.type === 'Q') d += `Q${n(step.x1)} ${n(step.y1)} ${n(step.x)} ${n(step.y)}`
       else if (step.type === 'C')

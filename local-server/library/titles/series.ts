@@ -1,9 +1,9 @@
-import type { LibraryItem } from '../../src/library/records.ts'
-import type { Scene } from './artwork/scenes.ts'
+import type { LibraryItem } from '../../../src/library/records.ts'
+import type { Scene } from '../artwork/scenes.ts'
+import { type Random, randomOf } from '../random.ts'
 import { DAY, type DetailExtra, type Entry, picture } from './entries.ts'
 import { ageLabel, fileFor, isRussian, madeUpTitles } from './films.ts'
 import { castFor, face, studioFor } from './people.ts'
-import { type Random, randomOf } from './random.ts'
 import { table, words } from './tables.ts'
 
 interface SeriesFacts {

@@ -1,9 +1,9 @@
-import type { LibraryItem } from '../../src/library/records.ts'
-import type { Scene } from './artwork/scenes.ts'
+import type { LibraryItem } from '../../../src/library/records.ts'
+import type { Scene } from '../artwork/scenes.ts'
+import { type Random, randomOf } from '../random.ts'
 import { DAY, type Entry, picture } from './entries.ts'
 import { addedAt, isRussian } from './films.ts'
 import { face } from './people.ts'
-import { type Random, randomOf } from './random.ts'
 import { table, words } from './tables.ts'
 
 const coverScenes: Scene[] = [
@@ -81,14 +81,14 @@ function albumEntry({ id, name, year, genre, artist, scene, tracks, numbered }: 
   return album
 }
 
-function artistEntry(id: string, name: string, genre: string, now: number): Entry {
+function artistEntry(id: string, name: string, genre: string, people: number, now: number): Entry {
   const random = randomOf(`artist ${id}`)
   return {
     item: {
       id,
       kind: 'artist',
       name,
-      image: face(name),
+      image: people > 1 ? picture(`${name}.band${people}`) : face(name),
       ...(random.chance(0.6) && { backdrop: picture(`${id}.backdrop`) }),
     },
     library: 'music',
@@ -111,16 +111,16 @@ const trackNames = (random: Random, russian: boolean): string[] =>
 /** The artists with their albums and tracks. */
 export function music(newId: (name: string) => string, now: number): Entry[] {
   const artists = new Map<string, Entry>()
-  const artistOf = (name: string, genre: string) => {
-    const known = artists.get(name) ?? artistEntry(newId(name), name, genre, now)
+  const artistOf = (name: string, genre: string, people = 1) => {
+    const known = artists.get(name) ?? artistEntry(newId(name), name, genre, people, now)
     artists.set(name, known)
     return known
   }
   const add = (facts: Omit<AlbumFacts, 'id'>) =>
     facts.artist.children.push(albumEntry({ ...facts, id: newId(facts.name) }, now))
 
-  for (const { name, genre, albums } of table<'name' | 'genre' | 'albums'>('artists')) {
-    const artist = artistOf(name, genre)
+  for (const { name, people, genre, albums } of table<'name' | 'people' | 'genre' | 'albums'>('artists')) {
+    const artist = artistOf(name, genre, Number(people))
     for (const album of albums.split('; ')) {
       const [, title = album, year] = /^(.*) (\d{4})$/.exec(album) ?? []
       const tracks = [trackNames(randomOf(`tracks ${name} ${title}`), artist.language === 'ru')]

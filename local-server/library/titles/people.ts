@@ -1,6 +1,6 @@
-import type { CastMember } from '../../src/library/records.ts'
+import type { CastMember } from '../../../src/library/records.ts'
+import type { Random } from '../random.ts'
 import { picture } from './entries.ts'
-import type { Random } from './random.ts'
 import { words } from './tables.ts'
 
 const cast = {
@@ -8,15 +8,14 @@ const cast = {
   ru: { women: words('женщины'), men: words('мужчины') },
 } as const
 
-const women = new Set([...cast.en.women, ...cast.ru.women])
-const womensNames = new Set(words('first names of women'))
+const firstName = (name: string): string => name.split(' ')[0] ?? name
+const lastName = (name: string): string => name.split(' ').at(-1) ?? name
 
-export const isWoman = (name: string): boolean => women.has(name) || womensNames.has(name.split(' ')[0] ?? '')
+const womensNames = new Set([...words('first names of women'), ...[...cast.en.women, ...cast.ru.women].map(firstName)])
+
+export const isWoman = (name: string): boolean => womensNames.has(firstName(name))
 
 export const face = (name: string) => picture(`${name}.face`)
-
-const firstName = (name: string) => name.split(' ')[0] ?? name
-const lastName = (name: string) => name.split(' ').at(-1) ?? name
 
 /** Actors with parts: a woman plays a woman, and nobody plays two. */
 export function castFor(random: Random, language: 'en' | 'ru', count: number): CastMember[] {

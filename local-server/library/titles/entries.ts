@@ -1,5 +1,5 @@
-import type { ImageRecord, LibraryItem, LibraryItemDetail } from '../../src/library/records.ts'
-import type { Scene } from './artwork/scenes.ts'
+import type { ImageRecord, LibraryItem, LibraryItemDetail } from '../../../src/library/records.ts'
+import type { Scene } from '../artwork/scenes.ts'
 import { table } from './tables.ts'
 
 export type DetailExtra = Omit<LibraryItemDetail, keyof LibraryItem>

@@ -1,12 +1,12 @@
 import { writeFileSync } from 'node:fs'
-import { placeholderOf } from './artwork/raster.ts'
+import { placeholderOf } from '../artwork/raster.ts'
+import { sampleTitles } from '../library.ts'
+import { drawingOf } from '../pictures.ts'
 import type { Entry } from './entries.ts'
-import { sampleTitles } from './library.ts'
-import { drawingOf } from './pictures.ts'
 
 /*
  * Draws every picture of the sample library small and writes down its BlurHash, so that no server has to do it:
- *   npx tsx local-server/library/placeholders.ts
+ *   npx tsx local-server/library/titles/placeholders.ts
  * To be run when the drawings or the titles change; a test tells when that was forgotten.
  */
 

@@ -1,8 +1,8 @@
-import type { AudioTrack, LibraryItem, MediaFile, SubtitleTrack } from '../../src/library/records.ts'
-import type { Scene } from './artwork/scenes.ts'
+import type { AudioTrack, LibraryItem, MediaFile, SubtitleTrack } from '../../../src/library/records.ts'
+import type { Scene } from '../artwork/scenes.ts'
+import { type Random, randomOf } from '../random.ts'
 import { DAY, type DetailExtra, type Entry, picture } from './entries.ts'
 import { castFor, directorFor, face, studioFor } from './people.ts'
-import { type Random, randomOf } from './random.ts'
 import { table, words } from './tables.ts'
 
 const labels: Record<number, string> = { 0: 'G', 6: 'PG', 12: 'PG-13', 16: 'R', 18: 'NC-17' }
