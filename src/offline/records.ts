@@ -1,3 +1,7 @@
+import type { StoredPicture } from '../core/ui/image-actions.ts'
+import type { ItemKind } from '../library/records.ts'
+import type { PlaybackMarker } from '../playback/records.ts'
+
 export type DownloadState = 'waiting' | 'downloading' | 'paused' | 'ready' | 'failed'
 
 /** A title kept on this device. */
@@ -10,6 +14,51 @@ export interface DownloadRecord {
   size: number
   /** The server's preparation of the file, as last seen; `progress` is 0 to 1. */
   job?: { state: 'queued' | 'preparing' | 'ready' | 'failed'; progress: number }
+  kind?: ItemKind
+  title?: string
+  /** The second line: the series of an episode, the artists of a track. */
+  subtitle?: string
+  durationS?: number
+  /** Where watching stopped. */
+  positionS?: number
+  watched?: boolean
+  /** Absent while nobody knows. */
+  hasAudio?: boolean
+  markers?: PlaybackMarker[]
+  subtitles?: StoredSubtitle[]
+  poster?: StoredPicture
+  /** Of a track; the id is empty when it is not known. */
+  album?: { id: string; name: string }
+  trackNumber?: number
+  discNumber?: number
+}
+
+/** A text subtitle kept with a download. */
+export interface StoredSubtitle {
+  index: number
+  codec: string
+  format: string
+  forced: boolean
+  default: boolean
+  text: string
+  language?: string
+  title?: string
+}
+
+/** Something watched that the server is still to hear of. */
+export type WatchOperation =
+  | { kind: 'watched' | 'unwatched'; itemId: string }
+  | { kind: 'progress'; itemId: string; sessionId: string; positionS: number; durationS?: number; at?: string }
+
+/** A stored copy while it plays. */
+export interface LocalPlayback {
+  download: DownloadRecord
+  /** An address that a media element plays. */
+  url: string
+  /** By the index of the track. */
+  subtitleUrls: ReadonlyMap<number, string>
+  /** Frees the addresses; a copy that has to go is deleted after the last release. */
+  release(): void
 }
 
 /** Keeps the next episodes of a series on this device. */

@@ -70,13 +70,16 @@ class Router {
   go(path: string, replace = false): void {
     this.#leave()
     const target = this.href(path)
-    if (replace) history.replaceState(null, '', target)
-    else history.pushState(null, '', target)
+    if (replace) history.replaceState(history.state, '', target)
+    else history.pushState({ orvanInner: true }, '', target)
     this.#read()
   }
 
+  /** To the screen before this one; where the tab began with this one, to its parent. */
   back(): boolean {
-    history.back()
+    const parent = history.state?.orvanInner ? undefined : routeById(this.route.parent)
+    if (parent) this.go(parent.path, true)
+    else history.back()
     return true
   }
 

@@ -6,8 +6,11 @@ export interface Route {
   titleKey: string
   namespace?: string
   alsoNamespaces?: string[]
-  /** `full` screens take the whole page: no navigation, top bar or mini player. */
-  chrome?: 'full'
+  /**
+   * `full` screens take the whole page: no navigation, top bar or mini player. Those with their `own` header stand
+   * beside the rail, and on phones in the place of everything.
+   */
+  chrome?: 'full' | 'own'
   /** Set on pages that open without a signed-in account and a chosen profile. */
   access?: 'anyone' | 'signedOut'
   /** The navigation entry that lights up. */
@@ -263,6 +266,7 @@ export const routes: readonly Route[] = [
   {
     id: 'nowPlaying',
     path: '/now-playing',
+    chrome: 'own',
     titleKey: 'screen.nowPlaying',
     namespace: 'music',
     alsoNamespaces: ['screens'],

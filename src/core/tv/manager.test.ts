@@ -78,6 +78,17 @@ describe('arrows', () => {
     expect(manager.current?.id).toBe('nav:home')
   })
 
+  test('up lead to the row that has scrolled behind the top bar, and then to the bar', () => {
+    const { manager, add, go } = page()
+    add('top:send', rect(800, 0), { aside: true })
+    add('above', rect(800, -200))
+    add('here', rect(800, 200))
+    manager.focusItem('here')
+    expect(go('up')).toBe('above')
+    add('top:send', rect(800, -400), { aside: true })
+    expect(go('up')).toBe('top:send')
+  })
+
   test('take the first registered of two that are equally near', () => {
     const { manager, add, go } = page()
     add('middle', rect(0, 100))

@@ -182,7 +182,10 @@ export class FocusManager {
       })
       .sort((a, b) => a.score - b.score)
       .map(({ item }) => item)
-    const own = ahead.find((item) => item.group === from.item.group)
+    const inGroup = ahead.filter((item) => item.group === from.item.group)
+    // A bar that stays at the top lies nearer than the row that has scrolled away behind it.
+    const row = direction === 'up' && !from.item.aside ? inGroup.find(({ aside }) => !aside) : undefined
+    const own = row ?? inGroup[0]
     const nearest = ahead[0]
     // Coming back into a row or the navigation returns to where the user left it.
     return own ?? (nearest && (this.#lastOf(nearest.group, candidates) ?? nearest))

@@ -22,13 +22,13 @@ export function detectPlatform(userAgent: string, touchPoints = 0): AppPlatform 
 /** TVs often run a 32-bit Android. */
 export function buildsFor(platform: AppPlatform | undefined, first32Bit = false): string[] {
   const builds = platform ? BUILDS[platform] : []
-  return first32Bit ? builds.toReversed() : builds
+  return first32Bit ? [...builds].reverse() : builds
 }
 
 /** The preferred builds first, the others in their usual order. */
 export function sortBuilds(builds: NativeAppBuild[], preferred: readonly string[]): NativeAppBuild[] {
   const order = [...preferred, ...KNOWN_BUILDS]
-  return builds.toSorted((a, b) => order.indexOf(a.platform) - order.indexOf(b.platform))
+  return [...builds].sort((a, b) => order.indexOf(a.platform) - order.indexOf(b.platform))
 }
 
 interface ArchitectureHints {

@@ -81,14 +81,14 @@ export class Title {
     const path = item.kind === this.route ? undefined : itemPath(item)
     if (path) return router.go(path, true)
     this.item = item
-    const known = item.kind === 'series' || !this.catalogue ? this.readCatalogue() : undefined
+    const known = item.kind === 'series' || !this.catalogue ? this.#readCatalogue() : undefined
     // Whoever asks for a second reading waits for all of it; the first shows what it has.
     if (this.ready) await known
     else this.#show()
   }
 
   /** Adds what the catalogue knows of the library's item. */
-  async readCatalogue(): Promise<void> {
+  async #readCatalogue(): Promise<void> {
     const { turn, item } = this
     if (!item) return
     try {

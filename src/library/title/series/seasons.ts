@@ -6,11 +6,14 @@ export interface SeasonEpisodes {
   episodes: LibraryItem[]
 }
 
-/** Seasons that have episodes, in their order; the specials come last. */
-export function sortSeasons(list: readonly SeasonEpisodes[]): SeasonEpisodes[] {
-  const place = ({ card }: SeasonEpisodes) => card.season_number || Number.MAX_SAFE_INTEGER
-  return list.filter(({ episodes }) => episodes.length > 0).sort((a, b) => place(a) - place(b))
-}
+/** The specials, numbered 0 or not at all, come last. */
+export const seasonPlace = (number: number | undefined): number => number || Number.MAX_SAFE_INTEGER
+
+/** Seasons that have episodes, in their order. */
+export const sortSeasons = (list: readonly SeasonEpisodes[]): SeasonEpisodes[] =>
+  list
+    .filter(({ episodes }) => episodes.length > 0)
+    .sort((a, b) => seasonPlace(a.card.season_number) - seasonPlace(b.card.season_number))
 
 export async function readSeasons(seriesId: string): Promise<SeasonEpisodes[]> {
   const api = libraryApi()

@@ -1,0 +1,210 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { router } from '../../../core/app/router.svelte.ts'
+import { i18n } from '../../../core/i18n/i18n.svelte.ts'
+import { itemMenu } from '../../../core/shell/item-menu.svelte.ts'
+import { answerApi, refusal } from '../../../core/testing/api.ts'
+import { deferred } from '../../../core/testing/deferred.ts'
+import { offline } from '../../../offline/offline.svelte.ts'
+import { applyWatchedOverride, setWatchedOverride } from '../../actions/overrides.svelte.ts'
+import type { LibraryItem, LibraryItemDetail } from '../../records.ts'
+import TitleScreen from '../Title.svelte'
+
+await i18n.ready()
+await i18n.ensure('browse', 'discover')
+
+const season = (season_number: number): LibraryItem => ({
+  id: `s${season_number}`,
+  kind: 'season',
+  name: season_number ? `Season ${season_number}` : 'Specials',
+  season_number,
+})
+const episode = (season_number: number, episode_number: number, more: Partial<LibraryItem> = {}): LibraryItem => ({
+  id: `s${season_number}e${episode_number}`,
+  kind: 'episode',
+  name: `Part ${episode_number}`,
+  season_number,
+  episode_number,
+  runtime_s: 1200,
+  ...more,
+})
+
+/** A server with a series of two seasons and specials that keeps what is marked. */
+function serve({
+  detail = {},
+  more = {},
+}: {
+  detail?: Partial<LibraryItemDetail>
+  more?: Record<string, unknown>
+} = {}) {
+  const watched = new Set<string>()
+  const list = (number: number, count: number) => () => ({
+    items: Array.from({ length: count }, (_, i) => {
+      const one = episode(number, i + 1)
+      return watched.has(one.id) ? { ...one, watch: { watched: true } } : one
+    }),
+  })
+  const mark = (id: string) => () => void watched.add(id)
+  return answerApi({
+    'GET /items/tide': { id: 'tide', kind: 'series', name: 'Tide', ...detail },
+    'GET /items/tide/children': { items: [season(0), season(1), season(2), season(3)] },
+    'GET /items/s0/children': list(0, 1),
+    'GET /items/s1/children': list(1, 2),
+    'GET /items/s2/children': list(2, 3),
+    'GET /items/s3/children': list(3, 0),
+    'POST /items/s1e1/watched': mark('s1e1'),
+    ...more,
+  })
+}
+
+async function open() {
+  router.go('/series/tide')
+  const screen = await render(TitleScreen, { route: router.route })
+  await expect.element(screen.getByRole('heading', { name: '1. Part 1' })).toBeVisible()
+  const texts = (selector: string) =>
+    [...screen.container.querySelectorAll(selector)].map((element) => element.textContent?.replace(/\s+/g, ' ').trim())
+  const seen = () => texts('li.watched h3')
+  return { ...screen, texts, seen }
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockReturnValue()
+})
+
+describe('a series', () => {
+  test('that was never begun starts with its first numbered season', async () => {
+    serve({ more: { 'GET /items/s1/children': { items: [episode(1, 1, { watch: { position_s: 60 } })] } } })
+    const { getByRole, texts } = await open()
+    await expect.element(getByRole('link', { name: 'Watch 1×01' })).toHaveAttribute('href', '/play/s1e1?t=0')
+    expect(texts('fieldset button')).toEqual(['Season 1', 'Season 2', 'Specials'])
+  })
+
+  test('goes on with the episode that was begun, and shows its season', async () => {
+    const begun = episode(2, 2, { watch: { position_s: 600, duration_s: 1200 } })
+    const thread = [{ from_s: 0, to_s: 600, device: 'Phone' }]
+    serve({
+      detail: { next_episode_id: 's2e2' },
+      more: {
+        'GET /items/s2/children': { items: [episode(2, 1), begun] },
+        'GET /items/s2e2': { ...begun, thread },
+      },
+    })
+    const { getByRole, texts } = await open()
+    await expect.element(getByRole('link', { name: 'Continue 2×02' })).toHaveAttribute('href', '/play/s2e2')
+    await expect.element(getByRole('img', { name: 'Watch thread' })).toBeVisible()
+    expect(texts('.chosen')).toEqual(['Season 2'])
+    expect(texts('li .detail')).toEqual(['20m', '20m, stopped at 10m'])
+  })
+
+  test('hands its menu the seasons and episodes that a link may share', async () => {
+    serve()
+    const { getByRole } = await open()
+    await getByRole('button', { name: 'Actions for Part 2' }).click()
+    expect(itemMenu.request).toMatchObject({
+      subject: { id: 's1e2', parentId: 'tide', seasonId: 's1', name: 'Tide, 1×02 · Part 2' },
+    })
+    await getByRole('button', { name: 'More' }).first().click()
+    expect(itemMenu.request).toMatchObject({ subject: { id: 'tide' } })
+    expect((itemMenu.request as { scope: object[] }).scope.slice(0, 2)).toEqual([
+      { id: 's1', name: 'Season 1' },
+      { id: 's1e1', name: 'Season 1, 1×01 · Part 1' },
+    ])
+  })
+
+  test('whose episodes do not load offers to try again and gives the focus back', async () => {
+    let children: unknown = refusal(500, 'internal')
+    serve({ more: { 'GET /items/tide/children': () => children } })
+    router.go('/series/tide')
+    const { getByRole } = await render(TitleScreen, { route: router.route })
+    await expect.element(getByRole('alert')).toHaveTextContent('The episodes did not load.')
+    await getByRole('button', { name: 'Try again' }).click()
+    await expect.element(getByRole('button', { name: 'Try again' })).toHaveFocus()
+    children = { items: [season(1)] }
+    await getByRole('button', { name: 'Try again' }).click()
+    await expect.element(getByRole('heading', { name: 'Episodes' })).toHaveFocus()
+  })
+})
+
+describe('missing seasons', () => {
+  const known = { ref: 'tmdb:series:1', kind: 'series', name: 'Tide', in_library: { item_id: 'tide' } }
+
+  test('stand among the others with what became of their request, and come in when they arrive', async () => {
+    let missing = { missing_seasons: [3, 4], season_requests: { 3: { status: 'searching' } } }
+    let third: LibraryItem[] = []
+    const sent = serve({
+      more: {
+        'GET /discover/library/tide': () => ({ ...known, ...missing }),
+        'GET /items/s3/children': () => ({ items: third }),
+      },
+    })
+    const { getByRole, texts } = await open()
+    await vi.waitFor(() =>
+      expect(texts('fieldset > div > div')).toEqual([
+        'Season 1',
+        'Season 2',
+        'Season 3 · Missing Searching',
+        'Season 4 · Missing',
+        'Specials',
+      ]),
+    )
+    missing = { missing_seasons: [4], season_requests: { 3: { status: 'available' } } }
+    third = [episode(3, 1)]
+    const before = sent.length
+    await getByRole('button', { name: 'More' }).first().click()
+    ;(itemMenu.request as { onchange: () => void }).onchange()
+    await expect.element(getByRole('button', { name: 'Season 3' })).toBeVisible()
+    expect(sent.length).toBeGreaterThan(before)
+  })
+})
+
+describe('a watched mark', () => {
+  const mark = 'Mark watched'
+
+  test('shows at once and is known to the cards, also where an older mark said otherwise', async () => {
+    const sent = serve()
+    const { getByRole, seen } = await open()
+    setWatchedOverride('tide', false)
+    await getByRole('button', { name: mark }).first().click()
+    expect(seen()).toEqual(['1. Part 1'])
+    await vi.waitFor(() => expect(sent.at(-1)?.call).toBe('GET /items/tide'))
+    const subject = { kind: 'episode', name: '' } as const
+    expect(applyWatchedOverride({ ...subject, id: 's1e1' }).watch).toEqual({ watched: true })
+    const series = { id: 'tide', kind: 'series', name: '', episodeCount: 6, episodesWatched: 1 } as const
+    expect(applyWatchedOverride(series)).toBe(series)
+  })
+
+  test('of a season is one request, and what the server refuses is taken back', async () => {
+    const answer = deferred<Response>()
+    const sent = serve({ more: { 'POST /items/s1/watched': () => answer.promise } })
+    const { getByRole, seen } = await open()
+    await getByRole('button', { name: 'Mark the season watched' }).click()
+    expect(seen()).toHaveLength(2)
+    answer.resolve(refusal(500, 'internal'))
+    await expect.element(getByRole('alert')).toHaveTextContent('The mark was not saved. Try again.')
+    await vi.waitFor(() => expect(seen()).toHaveLength(0))
+    expect(sent.filter(({ call }) => call.startsWith('POST'))).toHaveLength(1)
+  })
+
+  test.each([
+    ['is kept for later where the device can', { supported: true, status: 'ready' }, 1],
+    ['is not called saved where nothing can keep it', { supported: false, status: 'unavailable' }, 0],
+    ['nor where the store did not open', { supported: true, status: 'unavailable' }, 0],
+  ] as const)('without an answer %s', async (_, able, kept) => {
+    serve({
+      more: {
+        'POST /items/s1e1/watched': () => {
+          throw new TypeError('no network')
+        },
+      },
+    })
+    const { supported, status } = offline
+    const queue = vi.spyOn(offline, 'queue')
+    const { getByRole } = await open()
+    Object.assign(offline, able)
+    await getByRole('button', { name: mark }).first().click()
+    if (kept) await vi.waitFor(() => expect(queue).toHaveBeenCalledWith({ kind: 'watched', itemId: 's1e1' }))
+    else await expect.element(getByRole('alert')).toHaveTextContent('The mark was not saved.')
+    expect(queue).toHaveBeenCalledTimes(kept)
+    Object.assign(offline, { supported, status })
+  })
+})
