@@ -3,7 +3,13 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findChromium } from './scripts/chromium.ts'
 
-const always = { expect: { requireAssertions: true }, restoreMocks: true, unstubGlobals: true } as const
+const always = {
+  // Patient, for machines that are busy: only a test that fails waits this long.
+  expect: { requireAssertions: true, poll: { timeout: 10_000 } },
+  testTimeout: 30_000,
+  restoreMocks: true,
+  unstubGlobals: true,
+} as const
 
 export default defineConfig({
   plugins: [svelte()],
@@ -49,7 +55,7 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/*.journey.ts'],
           globalSetup: ['tests/build.ts'],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           hookTimeout: 60_000,
         },
       },

@@ -8,13 +8,22 @@ import { buildApart, openHouse } from './visit.ts'
  */
 
 const RUNS = 7
+const TITLES = 20_000
+const SECTION = 'library/films?library=large'
+const TILE = '[data-grid] a'
+const TITLE = 'main h2'
+/** Opened and closed one after another, to see what stays in memory. */
+const VISITS = 50
+/** Quarters of a screen. */
+const SCROLL_STEPS = 60
 
 interface Shown {
-  shownAt?: number
+  shownAt?: number | undefined
 }
 
 /** Notes in the page when the first element of a selector has been painted. */
-const watch = (selector: string) =>
+const watch = (selector: string) => {
+  ;(globalThis as Shown).shownAt = undefined
   new MutationObserver((_, observer) => {
     if (!document.querySelector(selector)) return
     observer.disconnect()
@@ -24,53 +33,174 @@ const watch = (selector: string) =>
       }),
     )
   }).observe(document, { childList: true, subtree: true })
+}
 
 const shownAt = async (page: Page): Promise<number> =>
   (await page.waitForFunction(() => (globalThis as Shown).shownAt)).evaluate((at) => at as number)
 
-const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.NaN
-
-async function repeat(run: () => Promise<number>): Promise<number> {
+async function median(run: () => Promise<number>): Promise<number> {
   const times: number[] = []
   for (let i = 0; i < RUNS; i++) times.push(await run())
-  return median(times)
-}
-
-/** Puts what is on the page now beside the application, as a document of its own. */
-async function freeze(page: Page, file: string): Promise<void> {
-  await page.waitForLoadState('networkidle')
-  const html = await page.evaluate(() => {
-    const copy = document.documentElement.cloneNode(true) as HTMLElement
-    for (const extra of copy.querySelectorAll('script, link:not([rel="stylesheet"])')) extra.remove()
-    return `<!doctype html>${copy.outerHTML}`
-  })
-  await writeFile(file, html)
+  return times.sort((a, b) => a - b)[Math.floor(RUNS / 2)] ?? Number.NaN
 }
 
 const { dist, remove } = await buildApart()
 const house = await openHouse({ dist })
-try {
-  console.log(`\nMedian of ${RUNS} runs        Orvan    plain page   ratio\n`)
 
-  /** From the request of an address until its element stands. */
-  async function compareLoad(name: string, path: string, selector: string): Promise<void> {
-    const page = await house.visit({ as: 'anna@orvan.test' })
+async function withPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
+  const page = await house.visit({ as: 'anna@orvan.test' })
+  const result = await run(page)
+  await page.context().close()
+  return result
+}
+
+/** From the request of an address until its element stands. */
+const timeLoad = (address: string, selector: string) =>
+  withPage(async (page) => {
     await page.addInitScript(watch, selector)
-    const load = async (address: string) => {
+    const load = async () => {
       await page.goto(address, { waitUntil: 'commit' })
       return shownAt(page)
     }
     // The first visit fills the browser's cache.
-    await load(path)
-    const own = await repeat(() => load(path))
-    await freeze(page, `${dist}/plain.html`)
-    const plain = await repeat(() => load('plain.html'))
-    await page.context().close()
-    const ms = (time: number) => `${time.toFixed(0).padStart(8)} ms`
-    console.log(`${name.padEnd(20)} ${ms(own)} ${ms(plain)} ${(own / plain).toFixed(1).padStart(9)}`)
-  }
+    await load()
+    return median(load)
+  })
 
-  await compareLoad('start, signed in', 'home', 'main a')
+/** From the press on a link inside the application until the element stands. */
+const timeFollow = (from: string, path: string, selector: string) =>
+  withPage(async (page) => {
+    const follow = async () => {
+      await page.goto(from)
+      await page.locator('main a').first().waitFor()
+      await page.waitForLoadState('networkidle')
+      await page.evaluate(watch, selector)
+      const pressed = await page.evaluate((href) => {
+        const link = document.body.appendChild(document.createElement('a'))
+        link.href = href
+        const now = performance.now()
+        link.click()
+        return now
+      }, path)
+      return (await shownAt(page)) - pressed
+    }
+    await follow()
+    return median(follow)
+  })
+
+/** Work of the page's main thread while it scrolls down. */
+async function timeScroll(page: Page): Promise<number> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable')
+  const worked = async () => {
+    const { metrics } = await devtools.send('Performance.getMetrics')
+    return 1000 * (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN)
+  }
+  return median(async () => {
+    await page.evaluate(() => scrollTo(0, 0))
+    await page.waitForTimeout(200)
+    const before = await worked()
+    await page.evaluate(async (steps) => {
+      for (let i = 0; i < steps; i++) {
+        scrollBy(0, innerHeight / 4)
+        await new Promise(requestAnimationFrame)
+      }
+    }, SCROLL_STEPS)
+    return (await worked()) - before
+  })
+}
+
+/** Scrolls down once at leisure and puts every tile that came by into the grid. */
+const layOut = (page: Page) =>
+  page.evaluate(async (steps) => {
+    const tiles = new Map<string | null, string>()
+    for (let i = 0; i < steps; i++) {
+      for (const tile of document.querySelectorAll('[data-grid] > li')) {
+        tiles.set(tile.getAttribute('aria-posinset'), tile.outerHTML)
+      }
+      scrollBy(0, innerHeight / 4)
+      await new Promise((resolve) => setTimeout(resolve, 150))
+    }
+    return [...tiles.values()].join('')
+  }, SCROLL_STEPS)
+
+/** The memory in use before and after titles were opened and closed, in bytes. */
+async function weighVisits(page: Page): Promise<[before: number, after: number]> {
+  const devtools = await page.context().newCDPSession(page)
+  const weigh = async () => {
+    await page.waitForLoadState('networkidle')
+    await devtools.send('HeapProfiler.collectGarbage')
+    return (await devtools.send('Runtime.getHeapUsage')).usedSize
+  }
+  const visit = async () => {
+    for (let i = 0; i < VISITS; i++) {
+      await page
+        .locator(TILE)
+        .nth(i % 20)
+        .click()
+      await page.locator(TITLE).first().waitFor()
+      await page.goBack()
+      await page.locator(TILE).first().waitFor()
+    }
+  }
+  // The first round makes the browser compile what runs often, and that stays.
+  await visit()
+  const before = await weigh()
+  await visit()
+  return [before, await weigh()]
+}
+
+/** Puts what is on the page now beside the application, as a document of its own, and answers its address. */
+async function freeze(page: Page, tiles?: string): Promise<string> {
+  const html = await page.evaluate((tiles) => {
+    const copy = document.documentElement.cloneNode(true) as HTMLElement
+    for (const extra of copy.querySelectorAll('script, link:not([rel="stylesheet"])')) extra.remove()
+    const grid = copy.querySelector('[data-grid]')
+    if (grid && tiles) grid.innerHTML = tiles
+    return `<!doctype html>${copy.outerHTML}`
+  }, tiles)
+  await writeFile(`${dist}/plain.html`, html)
+  return 'plain.html'
+}
+
+const timePlain = async (path: string, selector: string) => {
+  const address = await withPage(async (page) => {
+    await page.goto(path)
+    await page.locator(selector).first().waitFor()
+    await page.waitForLoadState('networkidle')
+    return freeze(page)
+  })
+  return timeLoad(address, selector)
+}
+
+const ms = (time: number) => `${time.toFixed(0).padStart(9)} ms`
+const print = (name: string, own: number, plain: number) =>
+  console.log(`${name.padEnd(30)}${ms(own)}${ms(plain)}${(own / plain).toFixed(1).padStart(9)}`)
+
+try {
+  house.control.addLibrary({ id: 'large', name: 'Large', titles: TITLES })
+  console.log(`\n${`Median of ${RUNS} runs`.padEnd(30)}       Orvan  plain page    ratio\n`)
+
+  print('start, signed in', await timeLoad('home', 'main a'), await timePlain('home', 'main a'))
+  print(`open ${TITLES} titles`, await timeFollow('home', SECTION, TILE), await timePlain(SECTION, TILE))
+
+  const [title, before, after] = await withPage(async (page) => {
+    await page.goto(SECTION)
+    await page.locator(TILE).first().waitFor()
+    const first = (await page.locator(TILE).first().getAttribute('href')) ?? ''
+    const tiles = await layOut(page)
+    const own = await timeScroll(page)
+    await page.goto(await freeze(page, tiles))
+    print(`scroll ${SCROLL_STEPS / 4} screens of them`, own, await timeScroll(page))
+    await page.goto(SECTION)
+    return [first, ...(await weighVisits(page))] as const
+  })
+  print('open a title', await timeFollow(SECTION, title, TITLE), await timePlain(title, TITLE))
+
+  const MB = (bytes: number) => `${(bytes / 1e6).toFixed(1)} MB`
+  console.log(
+    `\nMemory ${MB(before)}, after ${VISITS} titles ${MB(after)}: ${(after / before).toFixed(2)} times as much`,
+  )
 } finally {
   await house.close()
   await remove()

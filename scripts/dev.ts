@@ -7,7 +7,10 @@ import { startServer } from '../local-server/server.ts'
 const { values } = parseArgs({ options: { port: { type: 'string' }, base: { type: 'string' } } })
 const base = `/${values.base ?? ''}/`.replace(/\/+/g, '/')
 
-const api = await startServer({ base })
+// Page and server name the same build, or the page would offer an update.
+process.env.ORVAN_BUILD ??= 'dev'
+
+const api = await startServer({ base, settings: { build: process.env.ORVAN_BUILD } })
 const vite = await createServer({
   base,
   server: {
@@ -16,7 +19,10 @@ const vite = await createServer({
   },
 })
 await vite.listen()
-announce(vite.resolvedUrls?.local[0] ?? api.url, api.people)
+const url = vite.resolvedUrls?.local[0] ?? api.url
+// Mailed links and passkeys belong to the address that people see.
+api.control.set({ public_url: url.replace(/\/$/, '') })
+announce(url, api.people)
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => void Promise.all([vite.close(), api.close()]).then(() => process.exit()))

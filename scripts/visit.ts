@@ -42,7 +42,7 @@ export async function openHouse(options: ServerOptions) {
   /** A new browser profile with one empty page; addresses are relative to the application. */
   async function visit({ device = 'desktop', locale = 'en', as }: Visitor = {}): Promise<Page> {
     const context = await browser.newContext({ ...DEVICES[device], locale: LOCALES[locale], baseURL: server.url })
-    context.setDefaultTimeout(10_000)
+    context.setDefaultTimeout(30_000)
     if (device === 'tv') await context.addInitScript(() => localStorage.setItem('orvan.device', 'tv'))
     if (as) {
       const password = server.people.find((person) => person.email === as)?.password
