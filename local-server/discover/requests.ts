@@ -205,10 +205,11 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
         })
     },
 
-    /** The request behind a title or behind seasons of it. */
+    /** The request behind a title. Once the library has a series, its seasons have requests of their own. */
     of(ref: string, person: Person): ItemRequest | undefined {
       const request = current(ref, person)
-      return request && !request.seasons?.length ? itemRequest(request) : undefined
+      const forSeasons = request?.seasons?.length && library.find(request.behind.entry.item.id)
+      return request && !forSeasons ? itemRequest(request) : undefined
     },
 
     ofSeasons(ref: string, person: Person): Record<string, ItemRequest> {

@@ -9,7 +9,7 @@ export const friendView = ({ id, name, color }: ProfileState): FriendProfile => 
 export type Friends = ReturnType<typeof createFriends>
 
 /** Friends are the grown-ups of the other accounts. */
-export function createFriends({ accounts }: Household, library: Library) {
+export function createFriends({ accounts, now }: Household, library: Library) {
   function friendsOf({ account, profile }: Person): Required<Person>[] {
     if (profile?.kids) return []
     return [...accounts.values()]
@@ -32,12 +32,14 @@ export function createFriends({ accounts }: Household, library: Library) {
           const entry = hidden.has(id) ? undefined : library.find(id)
           return entry && mayOpen(person, entry) ? library.view(person, entry) : undefined
         }
-        const now = playing && item(playing.item_id)
-        if (playing && now && !hide_activity && !hide_presence) {
-          watching.push({ friend: friendView(friend.profile), item: now, position_s: playing.position_s })
+        const current = playing && now() < (playing.until ?? Number.POSITIVE_INFINITY) && item(playing.item_id)
+        if (playing && current && !hide_activity && !hide_presence) {
+          watching.push({ friend: friendView(friend.profile), item: current, position_s: playing.position_s })
         }
         if (hide_activity || hide_history) continue
-        const watched = [...seen].filter(([, { watched }]) => watched).sort(([, a], [, b]) => b.at - a.at)
+        const watched = [...seen]
+          .filter(([, { watched, private: secret }]) => watched && !secret)
+          .sort(([, a], [, b]) => b.at - a.at)
         for (const [id, { at }] of watched.slice(0, 6)) {
           const own = item(id)
           if (own) recent.push({ friend: friendView(friend.profile), item: own, watched_at: iso(at) })

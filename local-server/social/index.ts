@@ -8,6 +8,7 @@ import { iso } from '../household.ts'
 import { type Library, mayOpen, type Person, profileOf } from '../library/library.ts'
 import { page } from '../library/pages.ts'
 import { type Friends, friendView } from './friends.ts'
+import { linkHandlers } from './links.ts'
 
 interface List {
   id: string
@@ -19,7 +20,8 @@ interface List {
 
 const lengthOf = (text: unknown) => [...String(text ?? '').trim()].length
 
-export function socialFeature({ now }: Household, library: Library, friends: Friends): Feature<SocialExchanges> {
+export function socialFeature(household: Household, library: Library, friends: Friends): Feature<SocialExchanges> {
+  const { now } = household
   const lists: List[] = []
   const seeded = new WeakSet<ProfileState>()
 
@@ -85,6 +87,8 @@ export function socialFeature({ now }: Household, library: Library, friends: Fri
 
   return {
     handlers: {
+      ...linkHandlers(household, library),
+
       '/me/friends': { get: ({ session, query }) => friends.activity(session, query.number('limit') ?? 50) },
       '/me/friends/lists': {
         get: ({ session, query }) => ({

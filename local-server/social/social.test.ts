@@ -68,3 +68,14 @@ test('what is watched privately is not shown to friends', async () => {
   await daniel('PUT', '/me/private/nosferatu')
   expect(await watching()).not.toContain('Daniel')
 })
+
+test('a public link is its owner’s until it is revoked, and only administrators let guests watch', async () => {
+  const wanted = { kind: 'title', ref: 'metropolis', expires_in_days: 7 }
+  const { body: link } = await daniel('POST', '/me/public-links', wanted)
+  expect(link).toMatchObject({ kind: 'title', ref: 'metropolis' })
+  expect((await daniel('POST', '/me/public-links', { ...wanted, watch: true })).body.code).toBe('guest_admin_only')
+  expect((await anna('POST', '/me/public-links', { ...wanted, watch: true, pin: '1234' })).status).toBe(422)
+  expect((await anna('DELETE', `/me/public-links/${link.id}`)).status).toBe(404)
+  await daniel('DELETE', `/me/public-links/${link.id}`)
+  expect((await daniel('GET', '/me/public-links')).body.links).toEqual([])
+})

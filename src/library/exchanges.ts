@@ -65,6 +65,13 @@ export interface HomeExchanges {
     put: { body: { rows: { id: string; hidden: boolean }[] }; answer: HomeLayout }
     delete: { answer: HomeLayout }
   }
+  /** `resume_only` leaves out episodes that were not begun. */
+  '/me/continue': {
+    get: {
+      query: { limit: number; resume_only?: boolean }
+      answer: { items: { item: LibraryItem; position_s: number }[] }
+    }
+  }
   '/me/continue/{item_id}': { delete: { path: { item_id: string }; answer: undefined } }
   '/leaving-soon': { get: { answer: { items: LeavingSoonEntry[] } } }
 }

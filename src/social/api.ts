@@ -1,6 +1,6 @@
 import { type ApiClient, ApiError, api, call } from '../core/api/client.ts'
 import type { SocialExchanges } from './exchanges.ts'
-import type { ListPatch, ListVisibility } from './records.ts'
+import type { ListPatch, ListVisibility, PublicLinkCreate } from './records.ts'
 
 const LONG_PAGE = 50
 const INBOX_PAGE = 30
@@ -57,4 +57,14 @@ export const socialApi = (client: ApiClient<SocialExchanges> = api()) => ({
     call(client.GET('/me/recommendations', { params: { query: { limit: INBOX_PAGE, cursor } } })),
   dismissRecommendation: (recommendation_id: string) =>
     call(client.DELETE('/me/recommendations/{recommendation_id}', { params: { path: { recommendation_id } } })),
+
+  publicLinks: () => call(client.GET('/me/public-links')),
+  createPublicLink: (body: PublicLinkCreate) => call(client.POST('/me/public-links', { body })),
+  revokePublicLink: (link_id: string) =>
+    call(client.DELETE('/me/public-links/{link_id}', { params: { path: { link_id } } })),
+  /** Sets a new PIN; without one the old can be entered again. */
+  changeGuestPin: (link_id: string, pin?: string) =>
+    call(client.POST('/me/public-links/{link_id}/pin', { params: { path: { link_id } }, body: pin ? { pin } : {} })),
+  removeGuestDevice: (link_id: string, device_id: string) =>
+    call(client.DELETE('/me/public-links/{link_id}/devices/{device_id}', { params: { path: { link_id, device_id } } })),
 })

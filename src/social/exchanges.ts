@@ -1,8 +1,11 @@
 import type {
   FriendActivity,
   FriendProfile,
+  GuestPolicy,
   ListPatch,
   ListVisibility,
+  PublicLink,
+  PublicLinkCreate,
   RecommendationPage,
   RecommendBody,
   TitleList,
@@ -43,5 +46,15 @@ export interface SocialExchanges {
   '/me/recommend/recipients': { get: { answer: { profiles: FriendProfile[] } } }
   '/recommend': { post: { body: RecommendBody; answer: { sent: number } } }
   '/me/recommendations': { get: { query: { limit: number; cursor?: string }; answer: RecommendationPage } }
+  '/me/public-links': {
+    get: { answer: { links: PublicLink[]; guest: GuestPolicy } }
+    post: { body: PublicLinkCreate; answer: PublicLink }
+  }
+  '/me/public-links/{link_id}': { delete: { path: { link_id: string }; answer: undefined } }
+  /** Without a PIN the old one can be entered again. */
+  '/me/public-links/{link_id}/pin': { post: { path: { link_id: string }; body: { pin?: string }; answer: undefined } }
+  '/me/public-links/{link_id}/devices/{device_id}': {
+    delete: { path: { link_id: string; device_id: string }; answer: undefined }
+  }
   '/me/recommendations/{recommendation_id}': { delete: { path: { recommendation_id: string }; answer: undefined } }
 }

@@ -9,6 +9,8 @@ export const homeApi = (client: ApiClient<HomeExchanges> = api()) => ({
   rows: () => call(client.GET('/me/home', { params: { query: { limit: ROW_PAGE } } })),
   more: (row_id: string, cursor: string) =>
     call(client.GET('/me/home/rows/{row_id}', { params: { path: { row_id }, query: { cursor, limit: ROW_PAGE } } })),
+  /** The title that was left last. */
+  latest: () => call(client.GET('/me/continue', { params: { query: { limit: 1, resume_only: true } } })),
   removeContinue: (item_id: string) => call(client.DELETE('/me/continue/{item_id}', { params: { path: { item_id } } })),
 
   layout: () => call(client.GET('/me/home/layout')),

@@ -10,12 +10,20 @@ export interface View {
   /** How far the grid's top lies above that of the viewport; negative below it. */
   above: number
   viewHeight: number
-  overscan: number
 }
 
-/** The rows to draw, the last one not included. */
-export function rowsInView({ rows, rowHeight, above, viewHeight, overscan }: View): [from: number, to: number] {
+/** The rows in view and `overscan` more on each side, the last one not included. */
+export function rowsInView({ rows, rowHeight, above, viewHeight }: View, overscan = 0): Range {
   const first = Math.floor(above / rowHeight)
   const last = Math.ceil((above + viewHeight) / rowHeight)
   return [Math.max(0, Math.min(rows - 1, first - overscan)), Math.min(rows, Math.max(1, last + overscan))]
+}
+
+/** From the first to before the last. */
+export type Range = [from: number, to: number]
+
+/** What to draw next: all that is needed now, and of what is wanted soon only a few more on each side. */
+export function drawTowards(drawn: Range, needed: Range, wanted: Range, step: number): Range {
+  const within = (place: number) => Math.min(wanted[1], Math.max(wanted[0], place))
+  return [Math.min(needed[0], within(drawn[0] - step)), Math.max(needed[1], within(drawn[1] + step))]
 }

@@ -10,6 +10,13 @@ import { type LibraryQuery, libraryItemsQuery, queryKey } from './query.ts'
 
 type TitleList = PagedList<LibraryItem, LibraryItemsPage>
 
+/** What the address asks for. */
+export interface Place {
+  kind: LibraryKind
+  library: Library
+  query: LibraryQuery
+}
+
 interface Listing {
   key: string
   kind: LibraryKind
@@ -77,7 +84,7 @@ export class Section {
   }
 
   /** Lists what the address asks for. Answers how far down a remembered listing was left; nothing new answers nothing. */
-  show(kind: LibraryKind, library: Library, query: LibraryQuery): { scrollY: number; remembered: boolean } | undefined {
+  show({ kind, library, query }: Place): { scrollY: number; remembered: boolean } | undefined {
     const key = `${kind}|${queryKey(library.id, query)}`
     const scope = scopeKey()
     const old = this.#listing
@@ -85,7 +92,7 @@ export class Section {
     const known = history.state?.orvanBrowse === key
     if (known && old?.key === key && old.scope === scope) return
     const left = known ? recallScreen<PagedSnapshot<LibraryItem, LibraryItemsPage>>(key) : undefined
-    history.replaceState({ orvanBrowse: key }, '')
+    history.replaceState({ ...history.state, orvanBrowse: key }, '')
 
     const asked = libraryItemsQuery(query)
     const list: TitleList = new PagedList((cursor) => libraryApi().items(library.id, asked, cursor), keyOf)
@@ -151,8 +158,11 @@ export class Section {
 
   async #refresh(): Promise<void> {
     const listing = this.#listing
-    // The library of the section may only now have come.
-    if (!listing) return this.loadLibraries(true)
+    if (!listing) {
+      // The section's first library may only now have come.
+      if (this.libraries) await this.loadLibraries(true)
+      return
+    }
     if (listing.revision === revision || listing.view === 'artists') return
     const { list } = listing
     if (list.status === 'loading' || list.loadingMore) return this.#refreshSoon()

@@ -1,0 +1,144 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { hub } from '../core/hub/hub.svelte.ts'
+import type { HubMessage } from '../core/hub/messages.ts'
+import { i18n } from '../core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '../core/testing/api.ts'
+import { deferred } from '../core/testing/deferred.ts'
+import RequestControl from './RequestControl.svelte'
+import type { ItemRequest, MediaRequest, RequestAccess } from './records.ts'
+import { requestAccess } from './request-access.svelte.ts'
+import type { RequestSubject } from './title-request.svelte.ts'
+
+await i18n.ready()
+await i18n.ensure('discover')
+
+const auto = { mode: 'auto' }
+const access: RequestAccess = {
+  films: auto,
+  series: auto,
+  music: auto,
+  uhd: { mode: 'none' },
+  available: { film: true, series: true, album: true },
+  manage: false,
+}
+const film: RequestSubject = { ref: 'tmdb:film:1', name: 'Salt', kind: 'film' }
+const record = (more: Partial<MediaRequest> = {}) => ({ id: '7', ref: film.ref, state: 'approved', ...more })
+
+let tell: (message: HubMessage) => void
+const update = (more: Partial<MediaRequest> = {}) => tell({ type: 'request.update', data: record(more) })
+
+beforeEach(() => {
+  const heard: ((message: HubMessage) => void)[] = []
+  vi.spyOn(hub, 'listen').mockImplementation((listener) => {
+    heard.push(listener)
+    return () => {}
+  })
+  tell = (message) => {
+    for (const listener of heard) listener(message)
+  }
+})
+
+async function open(title: RequestSubject, answers: Record<string, unknown> = {}, props: object = {}) {
+  const given = { 'GET /requests/access': access, ...answers } as Parameters<typeof answerApi>[0]
+  const sent = answerApi(given)
+  await requestAccess.load()
+  const onstale = vi.fn()
+  const screen = await render(RequestControl, { title, onstale, ...props })
+  const created = () => sent.filter(({ call }) => call === 'POST /requests').map(({ body }) => body)
+  const state = () => screen.container.querySelector('[role=status][data-state]')?.getAttribute('data-state')
+  const press = (name: string | RegExp) => screen.getByRole('button', { name }).click()
+  return { ...screen, onstale, created, state, press }
+}
+
+test.each<[string, Partial<RequestSubject>, string | undefined, boolean]>([
+  ['nobody has asked for', {}, undefined, true],
+  ['was declined', { request: { status: 'declined', reason: 'No.' } }, 'declined', true],
+  ['is on its way', { request: { status: 'requested' } }, 'requested', false],
+  ['is an album of the library', { kind: 'album', in_library: {}, request: { status: 'available' } }, undefined, false],
+])('a title that %s', async (_, more, state, button) => {
+  const control = await open({ ...film, ...more })
+  expect([control.state(), control.container.querySelector('button') !== null]).toEqual([state, button])
+})
+
+test('without a choice one press asks; what the hub told first stays', async () => {
+  const answer = deferred<object>()
+  const control = await open({ ...film, kind: 'series', season_count: 1 }, { 'POST /requests': () => answer.promise })
+  await control.press('Request')
+  expect(control.created()).toEqual([{ ref: film.ref, uhd: false }])
+
+  update({ ref: 'tmdb:film:2', state: 'failed' })
+  update({ state: 'searching' })
+  answer.resolve(record())
+  await vi.waitFor(() => expect(control.container.querySelector('[aria-busy]')).toBeNull())
+  expect(control.state()).toBe('searching')
+})
+
+test('missing seasons are chosen in the sheet', async () => {
+  const season_requests: Record<string, ItemRequest> = { 5: { status: 'searching' } }
+  const series: RequestSubject = {
+    ...film,
+    kind: 'series',
+    in_library: {},
+    missing_seasons: [3, 5, 12],
+    season_requests,
+  }
+  const control = await open(series, { 'POST /requests': record({ seasons: [3] }) })
+  await control.press('Request missing seasons')
+  const [first, last] = control.getByRole('button', { name: /^Season/ }).elements()
+  expect([first?.textContent?.trim(), last?.textContent?.trim()]).toEqual(['Season 3', 'Season 12'])
+
+  await control.press('Season 3')
+  await control.press('Season 12')
+  await control.press('Send request')
+  await expect.element(control.getByRole('alert')).toHaveTextContent('Choose at least one season.')
+  await control.press('Season 12')
+  await control.press('Season 3')
+  await control.press('Send request')
+  await vi.waitFor(() => expect(control.container.querySelector('dialog')).toBeNull())
+  expect(control.created()).toEqual([{ ref: film.ref, seasons: [3, 12], uhd: false }])
+  expect(control.onstale).toHaveBeenCalledOnce()
+})
+
+test('the 4K version has terms of its own', async () => {
+  const uhd = { mode: 'approval', quota: { limit: 3, used: 3 } }
+  const terms = { ...access, uhd, uhd_available: { film: true, series: false } }
+  const control = await open(film, { 'GET /requests/access': terms, 'POST /requests': record() })
+  await control.press('Request')
+  const hints = control.getByRole('dialog').getByText(/approv/i)
+  await expect.element(hints).toHaveTextContent('Approved automatically.')
+  await control.getByRole('checkbox').click()
+  await expect.element(hints).toHaveTextContent('Needs approval from an administrator. No requests left this month')
+  await control.press('Send request')
+  await vi.waitFor(() => expect(control.created()).toEqual([{ ref: film.ref, uhd: true }]))
+})
+
+test('a refusal is explained and stays after the sheet', async () => {
+  const uhd_available = { film: true, series: true }
+  const control = await open(film, {
+    'GET /requests/access': { ...access, uhd: auto, uhd_available },
+    'POST /requests': refusal(409, 'already_requested'),
+  })
+  await control.press('Request')
+  await control.press('Send request')
+  await expect.element(control.getByRole('dialog').getByRole('alert')).toHaveTextContent('has been requested already')
+  expect(control.onstale).toHaveBeenCalledOnce()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(control.getByRole('alert')).toHaveTextContent('has been requested already')
+  expect(control.container.querySelector('dialog')).toBeNull()
+})
+
+test('the page is asked to read a title that has arrived a few times, and one that has gone at once', async () => {
+  const control = await open({ ...film, request: { status: 'importing', id: '7' } }, {}, { settling: true })
+  update({ state: 'available' })
+  expect(control.onstale).toHaveBeenCalledOnce()
+  for (let i = 0; i < 6; i++) {
+    await Promise.resolve()
+    tell({ type: 'hello' })
+    await new Promise((resolve) => setTimeout(resolve))
+  }
+  expect(control.onstale).toHaveBeenCalledTimes(4)
+  update({ state: 'failed', reason: 'library_removed' })
+  expect(control.onstale).toHaveBeenCalledTimes(5)
+})

@@ -1,0 +1,197 @@
+import { untrack } from 'svelte'
+import type { Message } from '../core/api/client.ts'
+import { formatters } from '../core/ui/formatters.ts'
+import { isRequestActive, type LiveRequest, liveRequestFromItem, liveRequestFromRecord } from './live-request.ts'
+import type { ItemRequest, RequestCreateBody, RequestKind } from './records.ts'
+import { requestAccess } from './request-access.svelte.ts'
+import { accessRuleFor, canRequest, canRequestUhd, requestableSeasons } from './request-rules.ts'
+import { isDuplicateRequest, requestErrorText } from './request-texts.ts'
+import { requestsApi } from './requests.ts'
+import { type RequestUpdate, watchRequests } from './watch-requests.ts'
+
+/** What can be asked for: a title of the catalogue, an album, or what the library lacks of a series. */
+export interface RequestSubject {
+  ref: string
+  name: string
+  kind?: RequestKind
+  request?: ItemRequest | undefined
+  in_library?: object
+  missing_seasons?: number[]
+  season_requests?: Record<string, ItemRequest>
+  season_count?: number
+}
+
+export interface RequestHost {
+  readonly title: RequestSubject | undefined
+  /** The host shows a title of the catalogue that becomes the library's once it arrives. */
+  readonly settling: boolean
+  /** Reads the title again: its request has moved on. */
+  onstale(): unknown
+  /** The title has been asked for. */
+  onsent(): void
+}
+
+/** A title that has arrived may take the server a moment to show; asking for ever would not help. */
+const MOST_SETTLING = 4
+const MOST_SEASONS = 100
+
+/** Asking for one title, and what has become of it. */
+export class TitleRequest {
+  live = $state.raw<LiveRequest>()
+  busy = $state(false)
+  error = $state.raw<Message>()
+  /** The open sheet, with the seasons it starts with. */
+  sheet = $state.raw<{ seasons: number[] }>()
+
+  readonly #host: RequestHost
+  #settled = 0
+  #reading: Promise<void> | undefined
+
+  title = $derived.by(() => this.#host.title)
+  kind = $derived(this.title?.kind ?? 'film')
+  /** The library has the series, so that only missing seasons can be asked for. */
+  partly = $derived(this.kind === 'series' && this.title?.in_library !== undefined)
+  requestable = $derived(requestableSeasons(this.title?.missing_seasons, this.title?.season_requests))
+  seasons = $derived(this.partly ? this.requestable : firstSeasons(this.title?.season_count))
+  canStart = $derived.by(() => {
+    if (!this.title || !canRequest(requestAccess.value, this.kind)) return false
+    if (this.partly) return this.requestable.length > 0
+    return !this.title.in_library && (!this.live || ['declined', 'failed'].includes(this.live.state))
+  })
+  uhdPossible = $derived(canRequestUhd(requestAccess.value, this.kind))
+  /** There is something to choose before the request can be sent. */
+  needsSheet = $derived(this.partly || (this.kind === 'series' && this.seasons.length > 1) || this.uhdPossible)
+
+  /** What its page can start with; nothing before there is a title. */
+  stand = $derived(
+    this.title && (this.title.in_library && !this.title.missing_seasons?.length ? 'owned' : 'requestable'),
+  )
+
+  /** Seasons that have arrived while the title still lists them as missing. */
+  #arrived = $derived.by(() => {
+    const { missing_seasons = [], season_requests = {} } = this.title ?? {}
+    return missing_seasons
+      .filter((season) => season_requests[season]?.status === 'available')
+      .map((season) => `${season}:${season_requests[season]?.id}`)
+      .join()
+  })
+  #ref = $derived(this.title?.ref)
+  #given = $derived(this.title?.request)
+
+  constructor(host: RequestHost) {
+    this.#host = host
+
+    let known: string | undefined
+    $effect.pre(() => {
+      const [ref, given] = [this.#ref, this.#given]
+      untrack(() => {
+        // A title that says nothing of a request may only be older than what the hub has told.
+        if (ref !== known || given) this.live = liveRequestFromItem(given)
+        if (ref === known) return
+        known = ref
+        this.#settled = 0
+        this.error = undefined
+        this.sheet = undefined
+      })
+    })
+    $effect.pre(() => {
+      void this.#arrived
+      this.#settled = 0
+    })
+    $effect(() =>
+      watchRequests({
+        onRequest: (update) => this.#hear(update),
+        refresh: () => this.#refresh(),
+        open: () => this.#isOpen(),
+      }),
+    )
+  }
+
+  /** Asks for the title, or opens the sheet where there is a choice; a season opens it with that one chosen. */
+  start = (season?: number): void => {
+    const { title } = this
+    if (!title || !this.canStart || this.busy) return
+    if (season !== undefined && !this.requestable.includes(season)) return
+    this.error = undefined
+    if (!this.needsSheet) return void this.send({ uhd: false })
+    this.sheet = { seasons: season !== undefined ? [season] : this.partly ? this.requestable : [] }
+  }
+
+  async send(wanted: Omit<RequestCreateBody, 'ref'>): Promise<void> {
+    const { title, live: before, partly } = this
+    if (!title || this.busy) return
+    this.busy = true
+    this.error = undefined
+    try {
+      const request = await requestsApi().create({ ref: title.ref, ...wanted })
+      if (partly) await this.#read()
+      // The hub may have told of the new request already, and then knows more.
+      else if (this.live === before || this.live?.id !== request.id) this.#show(liveRequestFromRecord(request))
+      this.sheet = undefined
+      this.#host.onsent()
+    } catch (error) {
+      const { value: access } = requestAccess
+      const quota = access && accessRuleFor(access, this.kind).quota
+      this.error = requestErrorText(error, (time) => formatters().date(Date.parse(time), 'long'), quota)
+      if (isDuplicateRequest(error)) void this.#host.onstale()
+    } finally {
+      this.busy = false
+      void requestAccess.load()
+    }
+  }
+
+  #show(next: LiveRequest): void {
+    const was = this.live?.state
+    this.live = next
+    if (next.state === was) return
+    if (next.state === 'available') {
+      this.#settled = 0
+      if (this.#isSettling()) void this.#read()
+    } else if (was === 'available') void this.#host.onstale()
+  }
+
+  #hear(update: RequestUpdate): void {
+    if (update.ref !== this.title?.ref) return
+    if (this.partly) void this.#read()
+    else this.#show(liveRequestFromRecord(update))
+  }
+
+  /** The request has ended well, but the host still shows the catalogue's title. */
+  #isSettling(): boolean {
+    const arrived = this.kind !== 'album' && this.live?.state === 'available'
+    return arrived && this.#host.settling && this.#settled < MOST_SETTLING
+  }
+
+  /** Has the host read the title again, once at a time: whoever asks meanwhile shares that reading. */
+  #read(): Promise<void> {
+    if (!this.#reading && (this.#arrived || this.#isSettling())) this.#settled++
+    this.#reading ??= (async () => {
+      try {
+        await this.#host.onstale()
+      } catch (error) {
+        console.error('request', error)
+      }
+      this.#reading = undefined
+    })()
+    return this.#reading
+  }
+
+  async #refresh(): Promise<void> {
+    if (this.partly || this.#isSettling()) return this.#read()
+    const { live, title } = this
+    if (!live) return
+    const { items } = await requestsApi().list()
+    const own = items.find(({ id, ref }) => id === live.id && ref === title?.ref)
+    if (own && this.live === live) this.#show(liveRequestFromRecord(own))
+  }
+
+  #isOpen(): boolean {
+    if (!this.partly) return this.#isSettling() || (this.live !== undefined && isRequestActive(this.live.state))
+    const requests = Object.values(this.title?.season_requests ?? {})
+    return (
+      requests.some(({ status }) => isRequestActive(status)) || (this.#arrived !== '' && this.#settled < MOST_SETTLING)
+    )
+  }
+}
+
+const firstSeasons = (count = 0): number[] => Array.from({ length: Math.min(count, MOST_SEASONS) }, (_, i) => i + 1)

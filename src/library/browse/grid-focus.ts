@@ -1,0 +1,39 @@
+import { tick } from 'svelte'
+import { device } from '../../core/tv/device.ts'
+import { focus } from '../../core/tv/focus.ts'
+
+const focusTile = (key: unknown) => focus.focusItem(`item:${key}`)
+const tiles = () => [...document.querySelectorAll<HTMLElement>('[data-grid] [data-testid="tile"]')]
+const keyOf = ({ dataset }: HTMLElement) => dataset.ref || dataset.id
+const focusedTile = () => tiles().find((tile) => tile === document.activeElement)
+
+/** Puts the remote on the tile that opened the title one comes back from, else on the first one. */
+export async function focusOnArrival(first: string, opened: unknown): Promise<void> {
+  // The grid draws the tile once it knows where it is.
+  for (let attempt = 0; attempt < (opened ? 20 : 1); attempt++) {
+    await new Promise(requestAnimationFrame)
+    if (focus.current?.group === 'mini' || focusedTile() || (opened && focusTile(opened))) return
+  }
+  focusTile(first)
+}
+
+/** Notes the focused tile; the answer brings the focus back when the new titles have cost it its element. */
+export function holdFocus(keys: () => string[], reveal: (index: number) => void): () => Promise<void> {
+  const tile = focusedTile()
+  const key = tile && keyOf(tile)
+  return async () => {
+    await tick()
+    if (!key || document.activeElement !== document.body) return
+    const now = keys()
+    const index = now.indexOf(key)
+    if (index >= 0) {
+      reveal(index)
+      await tick()
+      tiles()
+        .find((tile) => keyOf(tile) === key)
+        ?.focus()
+    } else if (device.tv) {
+      now[0] ? focusTile(now[0]) : focus.focusItem('chip:requested')
+    }
+  }
+}

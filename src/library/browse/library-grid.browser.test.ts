@@ -1,0 +1,170 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { router } from '../../core/app/router.svelte.ts'
+import { bumpScope } from '../../core/app/scope.ts'
+import { hub } from '../../core/hub/hub.svelte.ts'
+import type { HubMessage } from '../../core/hub/messages.ts'
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '../../core/testing/api.ts'
+import type { LibraryItem, LibraryItemsPage } from '../records.ts'
+
+await i18n.ready()
+await i18n.ensure('browse', 'discover')
+
+const listeners = new Set<(message: HubMessage) => void>()
+const hearHub = () =>
+  vi.spyOn(hub, 'listen').mockImplementation((listener) => {
+    listeners.add(listener)
+    return () => listeners.delete(listener)
+  })
+const say = (type: string) => {
+  for (const listener of listeners) listener({ type })
+}
+
+// The screen's module listens from the moment it is loaded.
+hearHub()
+const { default: Browse } = await import('./Browse.svelte')
+
+const film = (name: string, more: Partial<LibraryItem> = {}): LibraryItem => ({ id: name, kind: 'film', name, ...more })
+const page = (items: LibraryItem[], more: Partial<LibraryItemsPage> = {}): LibraryItemsPage => ({
+  items,
+  total: items.length,
+  ...more,
+})
+const many = Array.from({ length: 60 }, (_, i) => film(`film ${i}`))
+const requested = film('Salt', { id: 'r', catalog_ref: 'tmdb:1', request: { status: 'available' } })
+
+const LIBRARIES = 'GET /libraries'
+const items = (library: string, query = '', order = 'sort=name&order=asc') =>
+  `GET /libraries/${library}/items?view=titles&${order}${query}&limit=60`
+const libraries = {
+  items: [
+    { id: 'f', name: 'Films', kind: 'movies' },
+    { id: 'g', name: '', kind: 'movies' },
+    { id: 's', name: 'Series', kind: 'series' },
+  ],
+}
+
+beforeEach(() => {
+  hearHub()
+  bumpScope()
+})
+
+async function open(path: string) {
+  router.go(path)
+  const screen = await render(Browse, {
+    // As the frame hands it over: it changes with the address.
+    get route() {
+      return router.route
+    },
+  })
+  const names = () => [...screen.container.querySelectorAll('[data-grid] .name')].map((name) => name.textContent)
+  return { ...screen, names }
+}
+
+test('the address says what is listed, and every filter writes itself there', async () => {
+  let answer: (page: LibraryItemsPage) => void = () => {}
+  const sent = answerApi({
+    [LIBRARIES]: libraries,
+    [items('g', '&filter=4k')]: page([film('a')], { total: 1200, requested_count: 200 }),
+    [items('g', '&filter=4k&filter=hdr')]: () => new Promise((resolve) => (answer = resolve)),
+  })
+  const entries = history.length
+  const { container, getByRole, names } = await open('/library/films?lib=g&filter=4k')
+  await vi.waitFor(() => expect(names()).toEqual(['a']))
+  expect(container.querySelector('[data-total]')?.textContent).toBe('1,200 films · 1,000 available · 200 requested')
+  await expect.element(getByRole('button', { name: 'Library: Requested' })).toBeVisible()
+
+  await getByRole('button', { name: 'HDR' }).click()
+  expect(location.search).toBe('?lib=g&filter=4k%2Chdr')
+  await vi.waitFor(() => expect(sent).toHaveLength(3))
+  // What was there stays until there is something to show instead.
+  expect(names()).toEqual(['a'])
+  answer(page([film('b')]))
+  await vi.waitFor(() => expect(names()).toEqual(['b']))
+  expect(history.length - entries).toBeLessThanOrEqual(1)
+})
+
+test('back brings the reader to the same place without asking; a link starts at the top', async () => {
+  const sent = answerApi({
+    [LIBRARIES]: libraries,
+    [items('f')]: page(many),
+    [items('s')]: page([film('Series')]),
+  })
+  const { names } = await open('/library/films')
+  await vi.waitFor(() => expect(names()).toContain('film 0'))
+  scrollTo(0, 700)
+  router.go('/library/series')
+  await vi.waitFor(() => expect(names()).toEqual(['Series']))
+  expect(scrollY).toBe(0)
+
+  history.back()
+  await vi.waitFor(() => expect(scrollY).toBe(700))
+  await vi.waitFor(() => expect(names()).toContain('film 30'))
+  expect(sent).toHaveLength(3)
+
+  router.go('/library/films')
+  await vi.waitFor(() => expect(sent).toHaveLength(4))
+  expect(scrollY).toBe(0)
+})
+
+test('another profile never sees what was remembered', async () => {
+  const sent = answerApi({ [LIBRARIES]: libraries, [items('f')]: page(many), [items('s')]: page([]) })
+  const { names } = await open('/library/films')
+  await vi.waitFor(() => expect(names()).toContain('film 0'))
+  router.go('/library/series')
+  bumpScope()
+  history.back()
+  await vi.waitFor(() => expect(sent.filter(({ call }) => call === items('f'))).toHaveLength(2))
+})
+
+test('a requested title that has arrived takes its place, and the focus stays', async () => {
+  let listed = [film('Embers'), requested]
+  let found = [requested]
+  const sent = answerApi({
+    [LIBRARIES]: libraries,
+    [items('f')]: () => page(listed),
+    'GET /libraries/f/items?ref=tmdb%3A1&limit=1': () => page(found),
+  })
+  const { container, names } = await open('/library/films')
+  await vi.waitFor(() => expect(names()).toEqual(['Embers', 'Salt']))
+  container.querySelector<HTMLElement>('[data-id=Embers]')?.focus()
+  say('library.index_changed')
+  await vi.waitFor(() => expect(sent).toHaveLength(3))
+
+  found = [film('Salt')]
+  listed = [film('Aria'), film('Embers'), ...found]
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  say('library.index_changed')
+  await vi.waitFor(() => expect(names()).toEqual(['Aria', 'Embers', 'Salt']))
+  expect(container.querySelector('[data-ref]')).toBeNull()
+  expect(document.activeElement).toBe(container.querySelector('[data-id=Embers]'))
+})
+
+test('news of requests come in bursts and cause one refresh', async () => {
+  const sent = answerApi({ [LIBRARIES]: libraries, [items('f')]: page([film('a')]) })
+  const { names } = await open('/library/films')
+  await vi.waitFor(() => expect(names()).toEqual(['a']))
+  for (const type of ['hello', 'request.update', 'request.removed', 'state']) say(type)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(sent).toHaveLength(3)
+})
+
+test('what cannot be listed says why and what to do', async () => {
+  let answer: unknown = refusal(500, 'internal')
+  answerApi({
+    [LIBRARIES]: () => answer,
+    [items('f', '&q=zz')]: () => page([]),
+    [items('f')]: () => refusal(500, 'internal'),
+  })
+  const { getByRole, getByText } = await open('/library/films?q=zz')
+  await expect.element(getByRole('alert')).toHaveTextContent('The library could not be loaded.')
+  answer = libraries
+  await getByRole('button', { name: 'Try again' }).click()
+  await expect.element(getByText('Nothing matches')).toBeVisible()
+  await getByRole('button', { name: 'Clear filters' }).last().click()
+  expect(location.search).toBe('')
+  await expect.element(getByRole('alert')).toHaveTextContent('The library could not be loaded.')
+  router.go('/library/music')
+  await expect.element(getByText('Nothing here yet')).toBeVisible()
+})

@@ -1,0 +1,84 @@
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { type CleanupRequestItem, cleanupKind, deleteTarget } from '../actions/cleanup.ts'
+import type { MenuSubject } from '../actions/subject.ts'
+import { libraryApi } from '../api/library.ts'
+import { upkeepApi } from '../api/upkeep.ts'
+import type { CleanupPreview } from '../records.ts'
+
+export const SCHEDULE_DAYS = 14
+
+/** The companion of the server that removes titles of a kind. */
+const managers = { movie: 'radarr', series: 'sonarr', album: 'lidarr' } as const
+
+/** Removing a title, or a part of it, from the library. */
+export class Deletion {
+  preview = $state.raw<CleanupPreview>()
+  /** Episodes or tracks that go; unknown when nobody could count them. */
+  count = $state<number>()
+  loadFailed = $state(false)
+  confirmed = $state(false)
+  override = $state(false)
+  busy = $state(false)
+  failed = $state(false)
+  done = $state<'deleting' | 'scheduled'>()
+
+  readonly kind: ReturnType<typeof cleanupKind>
+  readonly manager: (typeof managers)[keyof typeof managers]
+  readonly #target: CleanupRequestItem
+
+  readonly connected = $derived.by(() => this.preview?.automation[this.manager] === true)
+  readonly blocked = $derived((this.preview?.blocked.length ?? 0) > 0)
+  readonly ready = $derived(!this.busy && this.confirmed && this.connected && (!this.blocked || this.override))
+
+  constructor(
+    readonly subject: MenuSubject,
+    readonly onchange: (() => void) | undefined,
+  ) {
+    this.kind = cleanupKind(subject)
+    this.manager = managers[this.kind]
+    this.#target = deleteTarget(subject)
+  }
+
+  async load(): Promise<void> {
+    try {
+      await i18n.ensure('admin')
+      const [preview, whole] = await Promise.all([upkeepApi().preview(this.#target), this.#countWhole()])
+      const { seasons, leaves } = this.#target
+      this.count = leaves ? (preview.items[0]?.leaf_count ?? leaves.length) : seasons ? this.subject.childCount : whole
+      this.preview = preview
+    } catch (error) {
+      console.error('deletion', error)
+      this.loadFailed = true
+    }
+  }
+
+  /** Of a series or an album that goes as a whole. */
+  async #countWhole(): Promise<number | undefined> {
+    const { id, kind } = this.subject
+    if (kind !== 'series' && kind !== 'album') return
+    const item = await libraryApi()
+      .item(id)
+      .catch(() => undefined)
+    return kind === 'series' ? item?.episode_count : item?.child_count
+  }
+
+  delete = (): Promise<void> => this.#act('deleting', () => upkeepApi().remove(this.#target, this.override))
+
+  schedule = (): Promise<void> =>
+    this.#act('scheduled', () => upkeepApi().schedule(this.#target, this.override, SCHEDULE_DAYS))
+
+  async #act(done: 'deleting' | 'scheduled', work: () => Promise<unknown>): Promise<void> {
+    if (!this.ready) return
+    this.busy = true
+    this.failed = false
+    try {
+      await work()
+      this.done = done
+      this.onchange?.()
+    } catch (error) {
+      console.error('deletion', error)
+      this.failed = true
+    }
+    this.busy = false
+  }
+}

@@ -1,0 +1,241 @@
+import { type Component, tick } from 'svelte'
+import { connectivity } from '../../core/app/connectivity.svelte.ts'
+import { fetchMeta, serverMeta } from '../../core/app/meta.svelte.ts'
+import { profileState } from '../../core/app/profiles.svelte.ts'
+import { router } from '../../core/app/router.svelte.ts'
+import { session } from '../../core/app/session.svelte.ts'
+import { itemPath } from '../../core/ui/text.ts'
+import { discoverTitleHref } from '../../discover/links.ts'
+import type { RequestKind } from '../../discover/records.ts'
+import { requestAccess } from '../../discover/request-access.svelte.ts'
+import { canRequest } from '../../discover/request-rules.ts'
+import { offline } from '../../offline/offline.svelte.ts'
+import { downloadLabel } from '../../offline/stage.ts'
+import { music, warmMusic } from '../../playback/music/music.ts'
+import { socialApi } from '../../social/api.ts'
+import { type ItemAction, type ItemMenuContext, isResumable, itemActions } from '../actions/actions.ts'
+import { applyWatchedOverride, setWatchedOverride } from '../actions/overrides.svelte.ts'
+import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
+import { isWatched } from '../actions/watched.ts'
+import { homeApi } from '../api/home.ts'
+import { libraryApi } from '../api/library.ts'
+import { upkeepApi } from '../api/upkeep.ts'
+import { playPath } from '../home/rows.ts'
+import { borrowed, type HandoffChoice } from './borrowed.ts'
+
+const requestKind = ({ kind }: MenuSubject): RequestKind => (kind === 'album' || kind === 'series' ? kind : 'film')
+
+interface Closing {
+  onclose: () => void
+}
+
+type Load<Props> = () => Promise<{ default: Component<Props & Closing> }>
+
+/** The menu of one item: what can be done with it, and the doing. */
+export class Menu {
+  readonly subject = $derived.by(() => applyWatchedOverride(this.request.subject))
+  /** Marks of the profile on the title; unknown until the server has answered. */
+  later = $state<boolean>()
+  favourite = $state<boolean>()
+  private = $state<boolean>()
+  /** Lighter versions are being made. */
+  optimizing = $state(false)
+  busy = $state(false)
+  /** Key of the text that says what went wrong. */
+  error = $state<string>()
+  /** Stands in the menu's place; closing it closes the menu. */
+  sheet = $state.raw<{ View: Component<Closing>; props: object }>()
+
+  /** How its download on this device is doing. */
+  readonly downloaded = $derived.by(() => {
+    const record = offline.supported ? offline.find(this.subject.id) : undefined
+    return record && downloadLabel(record, offline.live[record.key]?.bytes)
+  })
+
+  readonly #context = $derived.by(
+    (): ItemMenuContext => ({
+      admin: session.admin,
+      kids: profileState.kids,
+      offline: offline.supported && connectivity.online,
+      fileDownload:
+        serverMeta.meta?.features.includes('download_file') === true &&
+        session.account?.may_download_file === true &&
+        connectivity.online,
+      request: canRequest(requestAccess.value, requestKind(this.subject)),
+    }),
+  )
+  readonly actions = $derived.by((): ItemAction[] => {
+    const { requestMissing, continuing } = this.request
+    const own = itemActions(this.subject, this.#context, { continuing }).filter((action) => this.#isThere(action))
+    return requestMissing && this.#context.request ? ['request', ...own] : own
+  })
+
+  /** Only seasons can be asked for. */
+  get partly(): boolean {
+    return this.request.requestMissing !== undefined
+  }
+
+  #closed = false
+
+  constructor(
+    readonly request: ItemMenuRequest,
+    readonly onclose: () => void,
+  ) {
+    if (!serverMeta.meta) void fetchMeta()
+    if (request.subject.kind === 'album' || request.subject.kind === 'track') warmMusic()
+    if (request.subject.catalogue) void requestAccess.load()
+    else this.#lookUp(request.subject.id)
+    $effect(() => () => {
+      this.#closed = true
+    })
+  }
+
+  #lookUp(id: string): void {
+    const social = socialApi()
+    const no = () => false
+    void social
+      .onWatchlist(id)
+      .catch(no)
+      .then((on) => (this.later = on))
+    void social
+      .favourite(id)
+      .catch(no)
+      .then((on) => (this.favourite = on))
+    void social
+      .privateTitles()
+      .then(({ item_ids }) => item_ids.includes(id), no)
+      .then((on) => (this.private = on))
+  }
+
+  /** This build has the sheet that the action needs. */
+  #isThere(action: ItemAction): boolean {
+    if (action === 'download')
+      return !!this.downloaded || !!borrowed[this.subject.kind === 'series' ? 'rule' : 'download']
+    return action === 'downloadFile' || action === 'device' ? !!borrowed[action] : true
+  }
+
+  press(action: ItemAction): void {
+    if (!this.busy) void this.#do(action)
+  }
+
+  #do(action: ItemAction): Promise<unknown> {
+    const { subject, request } = this
+    const { id, kind, name } = subject
+    const social = socialApi()
+    switch (action) {
+      case 'play':
+        return this.#step(() => this.#play(subject))
+      case 'shuffle':
+        return this.#step(() => music.play({ type: 'album', id }, { shuffle: true }))
+      case 'fromStart':
+        return this.#step(() => this.#go(`${playPath(id)}?t=0`))
+      case 'watched':
+        return this.#step(async () => {
+          const watched = !isWatched(subject)
+          await (watched ? libraryApi().markWatched(id) : libraryApi().markUnwatched(id))
+          setWatchedOverride(id, watched)
+          request.onchange?.()
+        })
+      case 'later':
+        return this.#step(() => (this.later ? social.removeFromWatchlist(id) : social.addToWatchlist(id)))
+      case 'favourite':
+        return this.#step(() => (this.favourite ? social.removeFavourite(id) : social.addFavourite(id)))
+      case 'private':
+        return this.#step(() => (this.private ? social.stopWatchingPrivately(id) : social.watchPrivately(id)))
+      case 'removeContinue':
+        return this.#step(async () => {
+          await homeApi().removeContinue(id)
+          request.onchange?.()
+        })
+      case 'optimize':
+        return this.#try(async () => {
+          await upkeepApi().prepareVersions(id)
+          this.optimizing = true
+        })
+      case 'open':
+        return this.#step(() => this.#go(discoverTitleHref(subject.catalogue?.ref ?? '')))
+
+      case 'request':
+        if (request.requestMissing) {
+          this.onclose()
+          return tick().then(request.requestMissing)
+        }
+        return this.#show(() => import('./RequestSheet.svelte'), {
+          title: { ref: subject.catalogue?.ref ?? '', name, kind: requestKind(subject) },
+        })
+      case 'list':
+        return this.#show(() => import('./ListsSheet.svelte'), { id, name })
+      case 'recommend':
+        return this.#show(() => import('./RecommendSheet.svelte'), { id, name })
+      case 'share':
+        return this.#show(() => import('./ShareSheet.svelte'), {
+          ...{ id, name, parts: request.scope ?? [] },
+          watchable: kind === 'film' || kind === 'episode' || kind === 'series',
+        })
+      case 'delete':
+        return this.#show(() => import('./DeleteSheet.svelte'), { subject, onchange: request.onchange })
+      case 'download': {
+        if (this.downloaded) return this.#step(() => this.#go('/trip'))
+        if (kind === 'series') return this.#show(borrowed.rule, { seriesId: id, name })
+        const { imageRef, runtimeS } = subject
+        return this.#show(borrowed.download, { card: { id, name, kind, imageRef, runtimeS }, bare: true })
+      }
+      case 'downloadFile':
+        return this.#show(borrowed.downloadFile, { id, name, season: subject.seasonId }, 'fileDownloads.failed')
+      case 'device':
+        return this.#try(async () => {
+          const chosen = await handoffChoice(subject)
+          await this.#open(borrowed.device, { chosen })
+        })
+    }
+  }
+
+  async #play({ id, kind, parentId = id }: MenuSubject): Promise<void> {
+    if (kind === 'album') return music.play({ type: 'album', id }, { shuffle: false })
+    if (kind === 'track') return music.play({ type: 'album', id: parentId }, { shuffle: false, startItemId: id })
+    const next = kind === 'series' ? (await libraryApi().item(id)).next_episode_id : id
+    this.#go(next ? playPath(next) : (itemPath({ kind, id }) ?? ''))
+  }
+
+  /** Where the user has gone meanwhile counts more. */
+  #go(path: string): void {
+    if (!this.#closed) router.go(path)
+  }
+
+  #show<Props extends object>(load: Load<Props> | undefined, props: Props, failure?: string): Promise<boolean> {
+    return this.#try(() => this.#open(load, props), failure)
+  }
+
+  async #open<Props extends object>(load: Load<Props> | undefined, props: Props): Promise<void> {
+    const View = (await load?.())?.default as Component<Closing> | undefined
+    if (View) this.sheet = { View, props }
+  }
+
+  /** Closes the menu when the work is done; by then it may be another one that is open. */
+  async #step(work: () => unknown): Promise<void> {
+    if ((await this.#try(work)) && !this.#closed) this.onclose()
+  }
+
+  /** One thing at a time. A failure shows in the menu, which stays open. */
+  async #try(work: () => unknown, failure = 'browse.menu.error'): Promise<boolean> {
+    this.busy = true
+    this.error = undefined
+    try {
+      await work()
+      return true
+    } catch (error) {
+      console.error('item menu', error)
+      this.error = failure
+      return false
+    } finally {
+      this.busy = false
+    }
+  }
+}
+
+/** What another device is to go on with. */
+async function handoffChoice(subject: MenuSubject): Promise<HandoffChoice> {
+  const { id, kind, name: title, watch } = subject
+  if (kind === 'series') return { id: (await libraryApi().item(id)).next_episode_id ?? id, title, position: 0 }
+  return { id, title, position: isResumable(subject) ? (watch?.position_s ?? 0) : 0 }
+}

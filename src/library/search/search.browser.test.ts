@@ -1,0 +1,127 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { router } from '../../core/app/router.svelte.ts'
+import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '../../core/testing/api.ts'
+import { deferred } from '../../core/testing/deferred.ts'
+import type { LibraryItem, SearchHit } from '../records.ts'
+import Search from './Search.svelte'
+
+await i18n.ready()
+await i18n.ensure('search', 'browse', 'discover')
+
+const path = (q: string, cursor = '') => `GET /search?q=${q}&limit=40${cursor && `&cursor=${cursor}`}`
+const hit = (name: string, more: Partial<LibraryItem> = {}): SearchHit => ({
+  type: 'film',
+  source: 'library',
+  item: { id: name, kind: 'film', name, ...more },
+})
+const page = (...items: SearchHit[]) => ({ items, total: items.length })
+
+beforeEach(() => router.go('/search', true))
+
+async function open(answers: Parameters<typeof answerApi>[0]) {
+  const sent = answerApi({
+    'GET /search/chips': { items: [{ kind: 'genre', name: 'Drama' }] },
+    'GET /search/recent': { items: [{ id: 'r', q: 'lighthouse', at: '' }] },
+    'POST /search/recent': undefined,
+    ...answers,
+  })
+  const screen = await render(Search)
+  const searches = () => sent.filter(({ call }) => call.startsWith('GET /search?')).map(({ call }) => call)
+  const names = () => [...screen.container.querySelectorAll('[data-testid] .name')].map((each) => each.textContent)
+  return { ...screen, sent, searches, names, field: screen.getByRole('searchbox') }
+}
+
+test('typing sends what is left when it pauses, and old results stay until the new ones are there', async () => {
+  const slow = deferred<object>()
+  const screen = await open({ [path('ab')]: page(hit('Abbey')), [path('abc')]: () => slow.promise })
+  await userEvent.keyboard('ab')
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
+  await userEvent.keyboard(' ')
+  expect(router.search).toBe('?q=ab+')
+  await userEvent.keyboard('{Backspace}c')
+  await vi.waitFor(() => expect(screen.searches()).toEqual([path('ab'), path('abc')]))
+  expect(screen.names()).toEqual(['Abbey'])
+  expect(screen.container.querySelector('[aria-busy=true]')).not.toBeNull()
+  slow.resolve(page(hit('Alphabet')))
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Alphabet']))
+})
+
+test('an answer that comes too late is dropped, also after Enter has searched at once', async () => {
+  const slow = deferred<object>()
+  const screen = await open({ [path('a')]: () => slow.promise, [path('ab')]: page(hit('Abbey')) })
+  await userEvent.keyboard('a{Enter}')
+  expect(screen.searches()).toEqual([path('a')])
+  await userEvent.keyboard('b{Enter}')
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
+  slow.resolve(page(hit('Atlas')))
+  await userEvent.keyboard('{Enter}')
+  expect(screen.searches()).toHaveLength(2)
+  expect(screen.names()).toEqual(['Abbey'])
+  expect(screen.sent.filter(({ call }) => call.startsWith('POST')).map(({ body }) => body)).toContainEqual({ q: 'ab' })
+})
+
+test('results come in groups, and a name searches for itself', async () => {
+  const card = { ref: 'tmdb:film:1', kind: 'film', name: 'Salt Flats', score: 7 } as const
+  const screen = await open({
+    [path('salt')]: page(
+      { type: 'person', source: 'library', name: 'Ada Salt', count: 2 },
+      hit('Salt'),
+      hit('Salt, part 2', { kind: 'episode', series_id: 's' }),
+      { type: 'studio', source: 'library', name: 'Salt Pictures' },
+      { type: 'film', source: 'discovery', discovery: card },
+    ),
+    [path('Ada%20Salt')]: page(),
+  })
+  await userEvent.keyboard('salt')
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Salt', 'Salt, part 2', 'Salt Flats']))
+  expect(screen.container.querySelector('[data-id="Salt, part 2"]')?.getAttribute('href')).toBe('/series/s')
+  expect(screen.container.textContent).not.toContain('Salt Pictures')
+  await screen.getByRole('button', { name: 'Ada Salt 2 titles' }).click()
+  await expect.element(screen.getByText('Nothing found for “Ada Salt”')).toBeVisible()
+  await expect.element(screen.field).toHaveFocus()
+  expect(router.search).toBe('?q=Ada+Salt')
+})
+
+test('further pages come by themselves, one that fails only when asked again', async () => {
+  const first = { items: [{ type: 'person', source: 'library', name: 'Ada' }], next_cursor: 'c', total: 2 }
+  let more: unknown = refusal(500, 'internal')
+  const screen = await open({ [path('a')]: first, [path('a', 'c')]: () => more })
+  await userEvent.keyboard('a')
+  await expect.element(screen.getByText('The next results did not load.')).toBeVisible()
+  more = page(hit('Atlas'))
+  await screen.getByRole('button', { name: 'Try again' }).click()
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Atlas']))
+  expect(screen.searches()).toHaveLength(3)
+})
+
+test('the address decides, also on the way back', async () => {
+  router.go('/search?q=ab', true)
+  let answer: unknown = refusal(503, 'unavailable')
+  const screen = await open({ [path('ab')]: () => answer })
+  await expect.element(screen.getByText('The search did not work.', { exact: false })).toBeVisible()
+  answer = page(hit('Abbey'))
+  await screen.getByRole('button', { name: 'Try again' }).click()
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
+
+  router.go('/search')
+  await expect.element(screen.getByRole('button', { name: 'Search for lighthouse' })).toBeVisible()
+  await expect.element(screen.field).toHaveValue('')
+  await screen.getByRole('button', { name: 'Drama' }).click()
+  await vi.waitFor(() => expect(screen.searches().at(-1)).toBe(path('Drama')))
+})
+
+test('coming back from a title finds the results as they were', async () => {
+  const answers = { [path('ab')]: page(hit('Abbey')) }
+  const first = await open(answers)
+  await userEvent.keyboard('ab')
+  await vi.waitFor(() => expect(first.names()).toEqual(['Abbey']))
+  router.go('/film/Abbey')
+  await first.unmount()
+
+  router.go('/search?q=ab', true)
+  const again = await open({ [path('ab')]: () => deferred().promise })
+  await vi.waitFor(() => expect(again.names()).toEqual(['Abbey']))
+})

@@ -1,0 +1,27 @@
+import type { PublicLink } from './records.ts'
+
+/** Days that a link may live; shorter for one that guests can watch through. */
+export const linkDays = [1, 7, 30, 90]
+export const watchDays = [1, 7, 30]
+
+export const publicLinkUrl = (token: string, base: string): string =>
+  `${base.replace(/\/+$/, '')}/p/${encodeURIComponent(token)}`
+
+/** The links with a new one in front. A list has one public link at a time. */
+export const withLink = (links: readonly PublicLink[], link: PublicLink): PublicLink[] => [
+  link,
+  ...links.filter(
+    ({ id, kind, ref }) => id !== link.id && !(kind === 'list' && kind === link.kind && ref === link.ref),
+  ),
+]
+
+/** The links of a title or a list; a title has those for watching parts of it, too. */
+export const linksOf = (
+  links: readonly PublicLink[],
+  kind: PublicLink['kind'],
+  id: string,
+  parts: readonly { id: string }[],
+): PublicLink[] => [
+  ...links.filter((link) => link.kind === kind && link.ref === id),
+  ...links.filter((link) => kind === 'title' && link.watch && parts.some((part) => part.id === link.ref)),
+]
