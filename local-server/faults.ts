@@ -4,7 +4,7 @@ import { refusalResponse } from './router.ts'
 
 /** What a test makes of the requests to a path. */
 export interface Fault {
-  /** Below the base path, such as `/api/v1/me` or `/home`; a final `*` takes everything that begins so. */
+  /** Below the base path, such as `/api/v1/me` or `/home`; `*` stands for anything. */
   path: string
   method?: string
   /** How many requests it meets; all of them when absent. */
@@ -29,11 +29,13 @@ export interface Faults {
   meet(method: string, path: string): Fault | undefined
 }
 
+const fits = (pattern: string, path: string): boolean =>
+  new RegExp(`^${pattern.replace(/[^*\w/-]/g, '\\$&').replaceAll('*', '.*')}$`).test(path)
+
 export function createFaults(): Faults {
   let faults: Fault[] = []
   const hits = (fault: Fault, method: string, path: string) =>
-    (!fault.method || fault.method.toUpperCase() === method) &&
-    (fault.path.endsWith('*') ? path.startsWith(fault.path.slice(0, -1)) : path === fault.path)
+    (!fault.method || fault.method.toUpperCase() === method) && fits(fault.path, path)
   return {
     add: (fault) => void faults.push({ ...fault }),
     clear() {

@@ -1,6 +1,8 @@
 import type { AccountsExchanges } from '../src/accounts/exchanges.ts'
 import type { DiscoverExchanges, RequestsExchanges } from '../src/discover/exchanges.ts'
 import type { HomeExchanges, LibraryExchanges, SearchExchanges, UpkeepExchanges } from '../src/library/exchanges.ts'
+import type { PlaybackExchanges } from '../src/playback/exchanges.ts'
+import type { MusicExchanges } from '../src/playback/music/exchanges.ts'
 import type { SocialExchanges } from '../src/social/exchanges.ts'
 import { accountsFeature } from './accounts/index.ts'
 import { createCatalogue } from './discover/catalogue.ts'
@@ -10,6 +12,7 @@ import type { AnyHandlers, Feature, Handlers } from './handlers.ts'
 import type { Household } from './household.ts'
 import { libraryFeature } from './library/index.ts'
 import { createLibrary } from './library/library.ts'
+import { playbackFeature } from './playback/index.ts'
 import { createFriends } from './social/friends.ts'
 import { socialFeature } from './social/index.ts'
 
@@ -21,7 +24,9 @@ type Exchanges = AccountsExchanges &
   UpkeepExchanges &
   DiscoverExchanges &
   RequestsExchanges &
-  SocialExchanges
+  SocialExchanges &
+  PlaybackExchanges &
+  MusicExchanges
 
 export function createFeatures(household: Household) {
   const accounts = accountsFeature(household)
@@ -32,19 +37,21 @@ export function createFeatures(household: Household) {
   const library = libraryFeature(household, titles, { requests, catalogue, friends })
   const discover = discoverFeature(titles, catalogue, requests)
   const social = socialFeature(household, titles, friends)
+  const playback = playbackFeature(household, titles)
   const handlers: Handlers<Exchanges> = {
     ...accounts.handlers,
     ...library.handlers,
     ...discover.handlers,
     ...social.handlers,
+    ...playback.handlers,
   }
-  const features: Pick<Feature<Exchanges>, 'open' | 'media'>[] = [accounts]
+  const features: Pick<Feature<Exchanges>, 'open' | 'media'>[] = [accounts, playback]
   return {
     handlers: handlers as AnyHandlers,
     open: new Set<string>(features.flatMap(({ open = [] }) => open)),
     media: features.flatMap(({ media = [] }) => media),
     invitations: accounts.invitations,
     /** What tests may do besides asking. */
-    commands: { ...accounts.control, ...library.control, ...discover.control },
+    commands: { ...accounts.control, ...library.control, ...discover.control, ...playback.control },
   }
 }

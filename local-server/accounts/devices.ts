@@ -53,6 +53,7 @@ export function deviceHandlers({ hub, sessions }: Household): Handlers<Exchanges
     '/me/device/capabilities': {
       put({ session, body }) {
         session.device.capabilities = body
+        changed(session)
       },
     },
     '/me/sessions': {

@@ -17,7 +17,7 @@ test('reports grow into stretches per device, and the end counts as watched', ()
   const [first, second] = episodes as [Entry, Entry]
   const viewer = watching()
   const report = (position_s: number, device = 'TV') =>
-    progress(viewer, first, { position_s, duration_s: 1000, device, at: position_s })
+    progress(viewer, first, { position_s, duration_s: 1000, device, at: position_s, private: false })
 
   for (const position of [10, 20, 30, 400, 410]) report(position)
   report(415, 'Phone')

@@ -14,6 +14,8 @@ export interface Seen {
   thread: WatchThreadSpan[]
   /** Taken out of "Continue watching" until it is played again. */
   put_away?: boolean
+  /** Friends are not told. */
+  private?: boolean
 }
 
 export interface Inbox {
@@ -27,8 +29,8 @@ export interface Inbox {
 /** What belongs to one profile. */
 export interface Viewer {
   seen: Map<string, Seen>
-  /** What plays on one of its devices right now. */
-  playing?: { item_id: string; position_s: number }
+  /** What plays on one of its devices, as long as that goes on telling. */
+  playing?: { item_id: string; position_s: number; until?: number }
   /** Item id -> since when, the newest last. */
   watchlist: Map<string, number>
   favourites: Set<string>
@@ -65,13 +67,20 @@ export interface Progress {
   duration_s: number
   device: string
   at: number
+  private: boolean
+  /** Where the credits begin, when that is known. */
+  credits_s?: number | undefined
 }
+
+/** Players tell every ten seconds; one that was silent for this long is gone. */
+const SILENCE_MS = 60_000
 
 /** Whoever saw this much of a title has seen it. */
 const SEEN = 0.95
 
 /** A player tells how far it is: the title can be continued from there, or is watched. */
-export function progress(viewer: Viewer, { item }: Entry, { position_s, duration_s, device, at }: Progress): void {
+export function progress(viewer: Viewer, { item }: Entry, told: Progress): void {
+  const { position_s, duration_s, device, at, credits_s = duration_s } = told
   const before = viewer.seen.get(item.id)
   const thread = [...(before?.thread ?? [])]
   const last = thread.at(-1)
@@ -79,9 +88,11 @@ export function progress(viewer: Viewer, { item }: Entry, { position_s, duration
   if (last?.device === device && position_s >= last.to_s && position_s - last.to_s < 60) {
     thread[thread.length - 1] = { ...last, to_s: position_s }
   } else thread.push({ from_s: position_s, to_s: position_s, device })
-  const watched = duration_s > 0 && position_s >= duration_s * SEEN
-  viewer.seen.set(item.id, { position_s: watched ? 0 : position_s, duration_s, watched, at, device, thread })
-  viewer.playing = { item_id: item.id, position_s }
+  const watched = duration_s > 0 && position_s >= Math.min(credits_s, duration_s * SEEN)
+  const seen: Seen = { position_s: watched ? 0 : position_s, duration_s, watched, at, device, thread }
+  viewer.seen.set(item.id, { ...seen, ...(told.private && { private: true }) })
+  if (told.private) delete viewer.playing
+  else viewer.playing = { item_id: item.id, position_s, until: at + SILENCE_MS }
 }
 
 const screens = ['Living room TV', 'Phone', 'Laptop', 'Kitchen tablet']

@@ -1,6 +1,6 @@
 import sharp from 'sharp'
 import { Canvas, n } from '../library/artwork/canvas.ts'
-import { darker, lighter, mix, paletteOf } from '../library/artwork/colour.ts'
+import { lighter, mix, paletteOf } from '../library/artwork/colour.ts'
 import { randomOf } from '../library/random.ts'
 
 /* The sample film: a minute at sea that ends where it began. */
@@ -11,6 +11,9 @@ const HORIZON = 640
 const SUN = { x: 700, y: HORIZON - 30, r: 90 }
 const LAMP = { x: 1660, y: 270 }
 const DARK = '#0b0c16'
+/** On the headland, where no controls of a player cover it. */
+export const DIAL = { x: 1670, y: 770, r: 28 }
+export const INK = '#8f8ba3'
 
 const colours = paletteOf('dusk', 0)
 const canvas = (word: string) => new Canvas(WIDTH, HEIGHT, randomOf(word), colours)
@@ -19,10 +22,27 @@ const png = (c: Canvas) => sharp(Buffer.from(c.svg())).png().toBuffer()
 function sky(): Canvas {
   const c = canvas('sky')
   const { deep, shade, mid, glow, light } = colours
-  c.fill(c.linear([[0, shade], [0.25, mid], [0.48, glow], [0.6, light]]))
+  c.fill(
+    c.linear([
+      [0, shade],
+      [0.25, mid],
+      [0.48, glow],
+      [0.6, light],
+    ]),
+  )
   c.haze(SUN.x, SUN.y, SUN.r * 6, light, 0.7)
   c.disc(SUN.x, SUN.y, SUN.r, lighter(light, 0.5))
-  c.rect(0, HORIZON, WIDTH, HEIGHT, c.linear([[0, mix(glow, light, 0.3)], [0.2, mix(mid, shade, 0.4)], [1, deep]]))
+  c.rect(
+    0,
+    HORIZON,
+    WIDTH,
+    HEIGHT,
+    c.linear([
+      [0, mix(glow, light, 0.3)],
+      [0.2, mix(mid, shade, 0.4)],
+      [1, deep],
+    ]),
+  )
   return c
 }
 
@@ -30,7 +50,10 @@ function coast(): Canvas {
   const c = canvas('coast')
   const { x, y } = LAMP
   c.path(`M${x - 18} ${y + 30}H${x + 18}L${x + 36} 690L${x - 36} 690Z`, '#1d2036')
-  c.path(`M1330 ${HEIGHT}C1420 ${HORIZON + 190} 1500 ${HORIZON + 60} 1600 ${HORIZON + 30}S1790 ${HORIZON + 10} ${WIDTH} ${HORIZON - 60}V${HEIGHT}Z`, DARK)
+  c.path(
+    `M1330 ${HEIGHT}C1420 ${HORIZON + 190} 1500 ${HORIZON + 60} 1600 ${HORIZON + 30}S1790 ${HORIZON + 10} ${WIDTH} ${HORIZON - 60}V${HEIGHT}Z`,
+    DARK,
+  )
   c.rect(x - 26, y + 16, 52, 14, DARK)
   c.rect(x - 15, y - 16, 30, 34, '#ffdf9c')
   c.path(`M${x - 24} ${y - 14}L${x} ${y - 44}L${x + 24} ${y - 14}Z`, DARK)
@@ -81,15 +104,26 @@ function light(at: number): Canvas {
   const { x, y } = LAMP
   const far = x + side * 1700
   const wide = 30 + 70 * Math.abs(side)
-  const ray = c.linear([[0, '#ffe3a8', 0.5], [1, '#ffe3a8', 0]], side < 0 ? [1, 0, 0, 0] : [0, 0, 1, 0])
-  c.path(`M${x} ${y}L${n(far)} ${n(y - 110 - wide)}L${n(far)} ${n(y - 110 + wide)}Z`, ray, `opacity="${Math.abs(side).toFixed(2)}"`)
+  const ray = c.linear(
+    [
+      [0, '#ffe3a8', 0.5],
+      [1, '#ffe3a8', 0],
+    ],
+    side < 0 ? [1, 0, 0, 0] : [0, 0, 1, 0],
+  )
+  c.path(
+    `M${x} ${y}L${n(far)} ${n(y - 110 - wide)}L${n(far)} ${n(y - 110 + wide)}Z`,
+    ray,
+    `opacity="${Math.abs(side).toFixed(2)}"`,
+  )
   c.haze(x, y, 90 + 60 * (1 - Math.abs(side)), '#ffd68a', 0.7)
 
   // A hand that goes round once a minute.
-  const [dx, dy, r] = [96, HEIGHT - 96, 30]
+  const { x: dx, y: dy, r } = DIAL
   const angle = 2 * Math.PI * at
-  c.add(`<circle cx="${dx}" cy="${dy}" r="${r}" fill="${darker(colours.deep, 0.3)}" fill-opacity="0.5" stroke="#fff" stroke-opacity="0.8" stroke-width="4"/>`)
-  c.line(`M${dx} ${dy}L${n(dx + (r - 9) * Math.sin(angle))} ${n(dy - (r - 9) * Math.cos(angle))}`, '#fff', 5, 'stroke-linecap="round"')
+  const hand = `M${dx} ${dy}L${n(dx + (r - 9) * Math.sin(angle))} ${n(dy - (r - 9) * Math.cos(angle))}`
+  c.line(`M${dx - r} ${dy}a${r} ${r} 0 1 0 ${2 * r} 0a${r} ${r} 0 1 0 ${-2 * r} 0`, INK, 4)
+  c.line(hand, INK, 5, 'stroke-linecap="round"')
   return c
 }
 

@@ -1,6 +1,6 @@
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -11,7 +11,7 @@ import { outline, type TypeStyle, widthOf } from '../library/artwork/type.ts'
 import { randomOf } from '../library/random.ts'
 import { LINE_EVERY_S, LINE_S, lines } from '../playback/lines.ts'
 import { movie, readTrack } from '../playback/mp4.ts'
-import { FPS, frames, HEIGHT, SECONDS, WIDTH } from './film.ts'
+import { DIAL, FPS, frames, HEIGHT, INK, SECONDS, WIDTH } from './film.ts'
 import { interleave, type PieceName, perform, pieces, RATE } from './music.ts'
 
 /*
@@ -24,17 +24,27 @@ const work = await mkdtemp(join(tmpdir(), 'clips-'))
 const ffmpeg = (...args: string[]) => run('ffmpeg', ['-y', '-v', 'error', ...args])
 const target = (name: string) => join(import.meta.dirname, name)
 
-/** Words over the picture, on nothing. */
-async function words(name: string, texts: string[], style: TypeStyle, place: (i: number, width: number) => number[]) {
+/** Something to lay over the picture. */
+async function layer(name: string, draw: (c: Canvas) => void): Promise<string> {
   const c = new Canvas(WIDTH, HEIGHT, randomOf(name), paletteOf('night', 0))
-  for (const [i, text] of texts.entries()) {
-    const [x = 0, y = 0] = place(i, widthOf(text, style))
-    c.path(outline(text, x, y, style), '#fff', 'stroke="#000" stroke-opacity="0.6" stroke-width="6" paint-order="stroke"')
-  }
+  draw(c)
   const file = join(work, `${name}.png`)
   await sharp(Buffer.from(c.svg())).png().toFile(file)
   return file
 }
+
+/** How high the picture is, beside its dial. */
+const label = (height: number) =>
+  layer(`${height}p`, (c) => c.path(outline(`${height}p`, DIAL.x + 44, DIAL.y + 14, { weight: 600, size: 40 }), INK))
+
+const subtitle = (line: string, i: number) =>
+  layer(`line ${i}`, (c) => {
+    const style: TypeStyle = { weight: 500, size: 56 }
+    for (const [k, text] of line.replaceAll('*', '').split('\n').entries()) {
+      const letters = outline(text, (WIDTH - widthOf(text, style)) / 2, HEIGHT - 130 + k * 70, style)
+      c.path(letters, '#fff', 'stroke="#000" stroke-opacity="0.6" stroke-width="6" paint-order="stroke"')
+    }
+  })
 
 async function film(): Promise<void> {
   const master = join(work, 'master.mkv')
@@ -50,23 +60,34 @@ async function film(): Promise<void> {
   await once(encoder, 'close')
 
   const encode = async (name: string, height: number, quality: number, drawn: { file: string; when?: string }[]) => {
-    const layers = drawn.map(({ when }, i) => `[${i ? 'v' : '0'}][${i + 1}]overlay${when ? `=enable='${when}'` : ''}[v]`)
+    const layers = drawn.map(
+      ({ when }, i) => `[${i ? 'v' : '0'}][${i + 1}]overlay${when ? `=enable='${when}'` : ''}[v]`,
+    )
     await ffmpeg(
       ...['-i', master, ...drawn.flatMap(({ file }) => ['-i', file])],
       ...['-filter_complex', `${layers.join(';')};[v]scale=-2:${height}[out]`, '-map', '[out]'],
       ...['-c:v', 'libx264', '-preset', 'slower', '-tune', 'animation', '-crf', `${quality}`, '-pix_fmt', 'yuv420p'],
       // Segments of four seconds that begin with a whole picture and are sent in the order in which they are shown.
-      ...['-bf', '0', '-g', `${4 * FPS}`, '-keyint_min', `${4 * FPS}`, '-sc_threshold', '0', '-an', target(name)],
+      ...[
+        '-refs',
+        '3',
+        '-bf',
+        '0',
+        '-g',
+        `${4 * FPS}`,
+        '-keyint_min',
+        `${4 * FPS}`,
+        '-sc_threshold',
+        '0',
+        '-an',
+        join(work, name),
+      ],
     )
+    await copyFile(join(work, name), target(name))
   }
-  const label = (height: number) =>
-    words(`${height}p`, [`${height}p`], { weight: 600, size: 42 }, () => [148, HEIGHT - 81])
   const subtitles = await Promise.all(
     (lines.en ?? []).map(async (line, i) => ({
-      file: await words(`line ${i}`, line.replaceAll('*', '').split('\n'), { weight: 500, size: 56 }, (k, width) => [
-        (WIDTH - width) / 2,
-        HEIGHT - 130 + k * 70,
-      ]),
+      file: await subtitle(line, i),
       when: `between(t,${i * LINE_EVERY_S},${i * LINE_EVERY_S + LINE_S})`,
     })),
   )
@@ -109,7 +130,17 @@ async function piece(name: PieceName): Promise<void> {
     const whole = join(work, `${name}${suffix}.mp3`)
     await ffmpeg(
       ...[...raw, '-i', source, '-c:a', 'libmp3lame', '-b:a', `${rate}k`, '-ac', `${channels}`],
-      ...['-ar', channels === 2 ? '48000' : '24000', '-reservoir', '0', '-write_xing', '0', '-id3v2_version', '0', whole],
+      ...[
+        '-ar',
+        channels === 2 ? '48000' : '24000',
+        '-reservoir',
+        '0',
+        '-write_xing',
+        '0',
+        '-id3v2_version',
+        '0',
+        whole,
+      ],
     )
     // The encoder is one frame behind.
     const from = round / 0.024 + 1

@@ -49,7 +49,9 @@ const bell: Instrument = (frequency, seconds) => {
 
 /** Strings from afar: a few voices that are not quite in tune. */
 const pad: Instrument = (frequency, seconds, random) => {
-  const voices = [0.996, 1, 1.003, 2.002].map((off, i) => [frequency * off, random() * 6, i === 3 ? 0.15 : 0.3] as const)
+  const voices = [0.996, 1, 1.003, 2.002].map(
+    (off, i) => [frequency * off, random() * 6, i === 3 ? 0.15 : 0.3] as const,
+  )
   return Float32Array.from({ length: length(seconds) }, (_, i) => {
     const t = i / RATE
     const swell = Math.min(1, t / 1.2) * Math.min(1, (seconds - t) / 1.2)
@@ -81,24 +83,57 @@ const scale = [0, 2, 4, 7, 9]
 
 export const pieces = {
   harbour: {
-    chords: [[0, 7, 16, 23], [-3, 4, 12, 19], [5, 12, 16, 21], [-5, 7, 14, 17]],
+    chords: [
+      [0, 7, 16, 23],
+      [-3, 4, 12, 19],
+      [5, 12, 16, 21],
+      [-5, 7, 14, 17],
+    ],
     ...{ root: 48, beat: 0.5, beats: 6, lead: keys, figure: harp, pattern: [0, 1, 2, 3, 2, 1], ground: true },
   },
   lantern: {
-    chords: [[0, 12, 16, 19], [5, 12, 17, 21], [-3, 12, 16, 21], [-5, 11, 14, 19]],
+    chords: [
+      [0, 12, 16, 19],
+      [5, 12, 17, 21],
+      [-3, 12, 16, 21],
+      [-5, 11, 14, 19],
+    ],
     ...{ root: 53, beat: 1 / 3, beats: 6, lead: bell, figure: harp, pattern: [0, 2, 3, 1, 3, 2], ground: false },
   },
   tide: {
-    chords: [[0, 7, 15, 22], [-4, 8, 12, 19], [-2, 5, 14, 17], [3, 7, 10, 19]],
+    chords: [
+      [0, 7, 15, 22],
+      [-4, 8, 12, 19],
+      [-2, 5, 14, 17],
+      [3, 7, 10, 19],
+    ],
     ...{ root: 50, beat: 0.75, beats: 4, lead: bell, figure: keys, pattern: [0, 2, 1, 3], ground: true },
   },
   orchard: {
-    chords: [[0, 4, 12, 19], [7, 11, 14, 19], [9, 12, 16, 21], [5, 9, 12, 17]],
+    chords: [
+      [0, 4, 12, 19],
+      [7, 11, 14, 19],
+      [9, 12, 16, 21],
+      [5, 9, 12, 17],
+    ],
     ...{ root: 50, beat: 0.25, beats: 8, lead: harp, figure: harp, pattern: [0, 2, 1, 2, 3, 2, 1, 2], ground: false },
   },
   kettle: {
-    chords: [[2, 9, 12, 17], [7, 11, 17, 21], [0, 7, 11, 16], [-3, 7, 13, 16]],
-    ...{ root: 46, beat: 1 / 3, beats: 9, lead: keys, figure: keys, pattern: [0, -1, 2, 3, -1, 1, 3, -1, 1], ground: false },
+    chords: [
+      [2, 9, 12, 17],
+      [7, 11, 17, 21],
+      [0, 7, 11, 16],
+      [-3, 7, 13, 16],
+    ],
+    ...{
+      root: 46,
+      beat: 1 / 3,
+      beats: 9,
+      lead: keys,
+      figure: keys,
+      pattern: [0, -1, 2, 3, -1, 1, 3, -1, 1],
+      ground: false,
+    },
   },
 } satisfies Record<string, Piece>
 

@@ -165,12 +165,7 @@ const TYPE = box('ftyp', text('isom'), u32(0x200), text('isomiso6mp41'))
 
 /** What a player of the stream reads before any segment. */
 export function streamHeader(track: Track): Bytes {
-  const tables = [
-    full('stts', 0, u32(0)),
-    full('stsc', 0, u32(0)),
-    full('stsz', 0, u32(0, 0)),
-    full('stco', 0, u32(0)),
-  ]
+  const tables = [full('stts', 0, u32(0)), full('stsc', 0, u32(0)), full('stsz', 0, u32(0, 0)), full('stco', 0, u32(0))]
   const extended = box('mvex', full('trex', 0, u32(1, 1, 0, 0, 0)))
   return join([TYPE, movieBox(0, trackBox(track, 1, { tables, seconds: 0 }), extended)])
 }
@@ -213,6 +208,20 @@ export function movie(tracks: Track[], seconds: number, from = 0): Pieces {
     }),
   )
 
+  const tables = tracks.map((track) => {
+    const { kind, sizes, step } = track
+    const [count, each] = [samplesIn(track, length), perSegment(track)]
+    const last = count - (chunks - 1) * each
+    const runs = last === each || chunks === 1 ? [1, last, 1] : [1, each, 1, chunks, last, 1]
+    const keys = Array.from({ length: kind === 'video' ? chunks : 0 }, (_, i) => i * each + 1)
+    return [
+      full('stts', 0, u32(1, count, step)),
+      full('stsc', 0, u32(runs.length / 3, ...runs)),
+      full('stsz', 0, u32(0, count), sampleSizes(sizes, first * each, count)),
+      ...(kind === 'video' ? [full('stss', 0, u32(keys.length, ...keys))] : []),
+    ]
+  })
+
   function head(dataAt: number): Bytes {
     let end = dataAt
     const places: number[][] = tracks.map(() => [])
@@ -223,30 +232,16 @@ export function movie(tracks: Track[], seconds: number, from = 0): Pieces {
       }
     }
     const boxes = tracks.map((track, t) => {
-      const { kind, sizes, step } = track
-      const [count, each] = [samplesIn(track, length), perSegment(track)]
-      const start = first * each
-      const last = count - (chunks - 1) * each
-      const runs = last === each || chunks === 1 ? [1, last, 1] : [1, each, 1, chunks, last, 1]
-      const tables = [
-        full('stts', 0, u32(1, count, step)),
-        full('stsc', 0, u32(runs.length / 3, ...runs)),
-        full('stsz', 0, u32(0, count), sampleSizes(sizes, start, count)),
-        full('co64', 0, u32(chunks), u64(...(places[t] ?? []))),
-      ]
-      if (kind === 'video') {
-        const keys = Array.from({ length: chunks }, (_, i) => i * each + 1)
-        tables.push(full('stss', 0, u32(keys.length, ...keys)))
-      }
-      return trackBox(track, t + 1, { tables, seconds: length })
+      const offsets = full('stco', 0, u32(chunks, ...(places[t] ?? [])))
+      return trackBox(track, t + 1, { tables: [...(tables[t] ?? []), offsets], seconds: length })
     })
     return join([TYPE, movieBox(length, ...boxes)])
   }
 
-  const dataAt = head(0).length + 16
+  const dataAt = head(0).length + 8
   const data = parts.flat()
   const size = data.reduce((sum, { length }) => sum + length, 0)
-  return pieces([head(dataAt), u32(1), text('mdat'), u64(size + 16), ...data])
+  return pieces([head(dataAt), u32(size + 8), text('mdat'), ...data])
 }
 
 function sampleSizes(sizes: number[], start: number, count: number): Bytes {

@@ -1,8 +1,15 @@
-import type { ImageRecord, LibraryItem, LibraryItemDetail } from '../../../src/library/records.ts'
+import type { ImageRecord, LibraryItem, LibraryItemDetail, SubtitleTrack } from '../../../src/library/records.ts'
 import type { Scene } from '../artwork/scenes.ts'
 import { table } from './tables.ts'
 
-export type DetailExtra = Omit<LibraryItemDetail, keyof LibraryItem>
+/** Subtitles in a file: their format decides how they reach the screen. */
+export interface FileSubtitle extends SubtitleTrack {
+  codec: 'subrip' | 'webvtt' | 'ass' | 'hdmv_pgs_subtitle'
+}
+
+export type DetailExtra = Omit<LibraryItemDetail, keyof LibraryItem | 'subtitle_tracks'> & {
+  subtitle_tracks?: FileSubtitle[]
+}
 
 /** What the server holds of an item beside the records it sends; nothing here belongs to a profile. */
 export interface Entry {

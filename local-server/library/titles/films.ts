@@ -1,7 +1,7 @@
-import type { AudioTrack, LibraryItem, MediaFile, SubtitleTrack } from '../../../src/library/records.ts'
+import type { AudioTrack, LibraryItem, MediaFile } from '../../../src/library/records.ts'
 import type { Scene } from '../artwork/scenes.ts'
 import { type Random, randomOf } from '../random.ts'
-import { DAY, type DetailExtra, type Entry, picture } from './entries.ts'
+import { DAY, type DetailExtra, type Entry, type FileSubtitle, picture } from './entries.ts'
 import { castFor, directorFor, face, studioFor } from './people.ts'
 import { table, words } from './tables.ts'
 
@@ -38,7 +38,7 @@ export function fileFor(
     bit_depth: it.hdr ? 10 : 8,
     bitrate_per_s: Math.round(rate),
     size_bytes: Math.round((rate * it.seconds) / 8),
-    versions: it.uhd ? 2 : 1,
+    versions: it.hdr ? 3 : it.uhd ? 2 : 1,
   }
   const surround = it.year > 1980
   const own = it.ru ? 'ru' : 'en'
@@ -48,9 +48,11 @@ export function fileFor(
   ]
   if (random.chance(0.7)) audio_tracks.push({ language: other, codec: 'aac', channels: 2 })
   if (random.chance(0.12)) audio_tracks.push({ language: own, title: 'Commentary', codec: 'aac', channels: 2 })
-  const subtitle_tracks: SubtitleTrack[] = [{ language: other }]
-  if (random.chance(0.6)) subtitle_tracks.push({ language: own, hearing_impaired: true })
-  if (random.chance(0.2)) subtitle_tracks.push({ language: other, forced: true })
+  const subtitle_tracks: FileSubtitle[] = [{ language: other, codec: 'subrip' }]
+  if (random.chance(0.6)) subtitle_tracks.push({ language: own, hearing_impaired: true, codec: 'webvtt' })
+  if (random.chance(0.2)) subtitle_tracks.push({ language: other, forced: true, codec: 'subrip' })
+  if (random.chance(0.4)) subtitle_tracks.push({ language: 'pt-BR', codec: 'ass' })
+  if (random.chance(0.3)) subtitle_tracks.push({ language: own, codec: 'hdmv_pgs_subtitle' })
   return { file, audio_tracks, subtitle_tracks }
 }
 

@@ -56,3 +56,24 @@ export interface TrackLyrics {
   synced: boolean
   lines: LyricsLine[]
 }
+
+export interface MusicPlayOptions {
+  shuffle?: boolean
+  /** The track to start with, and where in it. */
+  startItemId?: string | undefined
+  startS?: number
+  /** Gets the track ready and waits. */
+  paused?: boolean
+}
+
+/** What another device of the account plays, to go on with here. */
+export interface QueueContinuation {
+  itemId: string
+  /** That device's queue, or a stretch of it, in order. */
+  itemIds: readonly string[]
+  /** Of that queue, as that device knows it. */
+  version?: number
+  sameProfile: boolean
+  positionS: number
+  paused: boolean
+}

@@ -1,0 +1,20 @@
+import { changeQueue, readQueue, writeQueue } from '../queue.ts'
+import type { MusicQueue } from '../records.ts'
+import { musicState } from '../state.svelte.ts'
+import { takeQueue } from './follow.ts'
+
+/** Changes the queue without disturbing what plays. A change that fails leaves everything as it was. */
+export async function edit(send: (version: number) => Promise<MusicQueue>, sameOrder = false): Promise<void> {
+  try {
+    await changeQueue({ send, sameOrder, take: takeQueue })
+  } catch (error) {
+    console.error('music: the queue could not be changed', error)
+  }
+}
+
+/** The server shuffles, so that every device plays the same order. */
+export async function shuffleQueue(on: boolean): Promise<void> {
+  musicState.shuffle = on
+  await writeQueue({ shuffle: on })
+  await edit(readQueue)
+}

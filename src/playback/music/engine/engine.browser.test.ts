@@ -1,0 +1,214 @@
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { refusal } from '../../../core/testing/api.ts'
+import { deferred } from '../../../core/testing/deferred.ts'
+import { forgetQueue, loadMusicQueue, queueChanged } from '../queue.ts'
+import { musicDismissed, musicState } from '../state.svelte.ts'
+import { queueServer, until } from '../testing.ts'
+import * as engine from './engine.ts'
+
+const album = { type: 'album', id: 'x' } as const
+const playing = () => musicState.current?.item.id
+const order = () => musicState.entries.map(({ item }) => item.id).join('')
+const elements = () => [...document.querySelectorAll<HTMLAudioElement>('#music-host audio')]
+const idOf = (track: string) => musicState.entries.find(({ item }) => item.id === track)?.id ?? ''
+
+// Sound needs somebody who has pressed something.
+beforeAll(() => userEvent.click(document.body))
+
+afterEach(() => {
+  engine.reset()
+  forgetQueue()
+  const fresh = { entries: [], currentId: '', version: 0, loaded: false, conflict: false, error: undefined }
+  Object.assign(musicState, { ...fresh, repeat: 'off', shuffle: false })
+  localStorage.clear()
+})
+
+async function playAlbum(...options: Parameters<typeof queueServer>) {
+  const server = queueServer(...options)
+  await engine.play(album)
+  await until(() => expect([musicState.playing, musicState.buffering, musicState.bar]).toEqual([true, false, true]))
+  return server
+}
+
+test('a track gives way to the next one, which waits in memory without a session', async () => {
+  const server = await playAlbum(['a', 'b'], { seconds: { a: 1.5, b: 1.5 } })
+  await until(() => expect(server.calls('b/stop')).toHaveLength(1))
+  await until(() => expect(playing()).toBe('b'))
+  await until(() => expect(server.queue.current_id).toBe(idOf('b')))
+  expect(server.calls('/start')).toHaveLength(2)
+  // The end of the queue: ready to begin again, and nothing left open.
+  await until(() => expect([musicState.playing, musicState.position]).toEqual([false, 0]))
+  expect(elements().every((element) => element.paused)).toBe(true)
+  await until(() => expect(server.calls('a/stop')).toHaveLength(1))
+})
+
+test('next, previous and repeat find their way around the queue', async () => {
+  await playAlbum(['a', 'b', 'c'])
+  engine.previous()
+  expect(playing()).toBe('a')
+  await engine.cycleRepeat()
+  engine.previous()
+  expect(playing()).toBe('c')
+  engine.next()
+  expect(playing()).toBe('a')
+  engine.next()
+  await until(() => expect(musicState.buffering).toBe(false))
+  engine.seek(4)
+  engine.previous()
+  expect([playing(), musicState.position]).toEqual(['b', 0])
+})
+
+test('a change of the queue does not undo a track change that the server has not heard of', async () => {
+  const answer = deferred()
+  const server = await playAlbum(['a', 'b', 'c'], {
+    before: ({ call }) => (call === 'POST /music/queue/items' ? answer.promise : undefined),
+  })
+  const added = engine.addToEnd({ type: 'track', id: 'd' })
+  await until(() => expect(server.calls('POST /music/queue/items')).toHaveLength(1))
+  engine.next()
+  answer.resolve()
+  await added
+  expect([playing(), order()]).toEqual(['b', 'abcd'])
+  await until(() => expect(server.queue.current_id).toBe(idOf('b')))
+})
+
+test('quick changes are made one after another, each for the version that the one before left', async () => {
+  const server = await playAlbum(['a', 'b', 'c', 'd', 'e'])
+  const [c, e, b] = ['c', 'e', 'b'].map(idOf) as [string, string, string]
+  await Promise.all([
+    engine.remove(c),
+    engine.remove(e),
+    engine.move(b, 2),
+    engine.addToEnd({ type: 'track', id: 'f' }),
+  ])
+  expect([order(), musicState.conflict]).toEqual(['adbf', false])
+  expect(server.calls('GET /music/queue')).toHaveLength(0)
+})
+
+test('a move is given up when another device changed the order, and an addition is made all the same', async () => {
+  let meddle = () => {}
+  const server = await playAlbum(['a', 'b', 'c'], {
+    before: ({ call }) => {
+      if (call === 'PATCH /music/queue') return
+      meddle()
+      meddle = () => {}
+    },
+  })
+  await until(() => expect(server.queue.version).toBe(musicState.version))
+  const reverse = () => {
+    server.queue.entries.reverse()
+    server.queue.version++
+  }
+  meddle = reverse
+  await engine.move(idOf('c'), 1)
+  expect([order(), musicState.conflict]).toEqual(['cba', true])
+  meddle = reverse
+  await engine.addToEnd({ type: 'track', id: 'd' })
+  expect([order(), musicState.conflict, playing()]).toEqual(['abcd', false, 'a'])
+})
+
+test('adding rejects when nothing was added', async () => {
+  const server = await playAlbum(['a'], {
+    before: ({ call }) => {
+      if (call === 'POST /music/queue/items') server.queue.version++
+    },
+  })
+  await expect(engine.addNext({ type: 'track', id: 'b' })).rejects.toThrow('changed elsewhere')
+  expect([order(), musicState.conflict]).toEqual(['a', true])
+})
+
+test('a missing track is skipped, and music that was paused stays so', async () => {
+  const missing = (id: string) => (id === 'b' ? refusal(404, 'not_found') : undefined)
+  await playAlbum(['a', 'b', 'c'], { start: missing })
+  engine.pause()
+  engine.next()
+  await until(() => expect([playing(), musicState.quality?.original]).toEqual(['c', true]))
+  expect([musicState.playing, elements().some((element) => !element.paused)]).toEqual([false, false])
+})
+
+test('a queue that does not play at all is given up after three tracks', async () => {
+  const server = queueServer(['a', 'b', 'c', 'd', 'e'], { start: () => refusal(404, 'not_found') })
+  await engine.play(album)
+  expect([musicState.error, playing(), server.calls('/start').length]).toEqual(['failed', 'd', 4])
+})
+
+test.each([
+  ['server_busy_transcode', 'busy'],
+  ['updating', 'updating'],
+])('%s stops the music without skipping', async (code, error) => {
+  queueServer(['a', 'b'], { start: () => refusal(503, code) })
+  await engine.play(album)
+  expect([musicState.error, playing(), musicState.playing]).toEqual([error, 'a', false])
+})
+
+test('a damaged file is tried three times', async () => {
+  const url = URL.createObjectURL(new Blob(['noise'], { type: 'audio/wav' }))
+  const server = queueServer(['a', 'b'], { start: (id) => (id === 'a' ? { url } : undefined) })
+  await engine.play(album)
+  await until(() => expect(musicState.error).toBe('failed'))
+  expect(server.calls('a/start')).toHaveLength(4)
+})
+
+test('a plan that comes too late is closed again', async () => {
+  const plan = deferred()
+  const server = queueServer(['a', 'b'], {
+    start: async (id) => {
+      if (id === 'a') await plan.promise
+      return undefined
+    },
+  })
+  const first = engine.play(album)
+  await until(() => expect(playing()).toBe('a'))
+  engine.next()
+  plan.resolve()
+  await first
+  await until(() => expect(server.calls('a/stop')).toHaveLength(1))
+  expect(playing()).toBe('b')
+})
+
+test('a converted stream has its own time: only a place that is not loaded needs another one', async () => {
+  const converted = { mode: 'audio_transcode', duration_s: 300 } as const
+  const server = await playAlbum(['a'], { start: () => converted })
+  expect(musicState.duration).toBe(300)
+  engine.seek(10)
+  expect(server.calls('a/start')).toHaveLength(1)
+  engine.seek(200)
+  await until(() => expect(server.calls('a/start')[1]?.body).toMatchObject({ start_s: 200 }))
+  await until(() => expect([musicState.buffering, Math.floor(musicState.position)]).toEqual([false, 200]))
+})
+
+test('closing the bar tells the server once everything before it is written', async () => {
+  const server = await playAlbum(['a', 'b'])
+  const closing = engine.dismiss()
+  expect([musicState.bar, musicDismissed()]).toEqual([false, idOf('a')])
+  await closing
+  const { call } = server.calls('/music/queue').at(-1) ?? {}
+  expect([call, musicDismissed(), server.queue.resume_here]).toEqual(['DELETE /music/queue/now-playing', null, false])
+  expect(playing()).toBe('a')
+})
+
+test('music gives way to a queue that another device plays instead, but not to one that only changed', async () => {
+  const server = await playAlbum(['a', 'b'])
+  server.queue.entries = server.queue.entries.slice(0, 1)
+  queueChanged(server.answer().version)
+  await until(() => expect(order()).toBe('a'))
+  expect(musicState.playing).toBe(true)
+
+  server.queue.entries = [{ id: 'new', item: { id: 'z', kind: 'track', name: 'Z' } }]
+  server.queue.current_id = 'new'
+  queueChanged(server.answer().version)
+  await until(() => expect(order()).toBe('z'))
+  expect([musicState.playing, musicState.engaged, musicState.bar]).toEqual([false, false, false])
+})
+
+test('another device’s queue goes on here as it is, or takes the place of the one here', async () => {
+  const server = queueServer(['a', 'b', 'c'])
+  await loadMusicQueue()
+  const sent = { sameProfile: true, positionS: 12, paused: true }
+  await engine.continueQueue({ ...sent, itemId: 'c', itemIds: ['b', 'c'] })
+  expect([playing(), musicState.position, musicState.bar, musicState.playing]).toEqual(['c', 12, true, false])
+  expect(server.calls('PUT /music/queue')).toHaveLength(0)
+  await engine.continueQueue({ ...sent, itemId: 'e', itemIds: ['d', 'e'] })
+  expect([playing(), order()]).toEqual(['e', 'de'])
+})

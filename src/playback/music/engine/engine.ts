@@ -1,0 +1,157 @@
+import { setMusicFlag } from '../../../core/shell/music-presence.svelte.ts'
+import { musicApi } from '../api.ts'
+import { acceptQueue, changeQueue, dismissQueue, isOutdated, readQueue, writeQueue } from '../queue.ts'
+import type { MusicPlayOptions, MusicQueue, QueueContinuation, QueueReplace, QueueSource } from '../records.ts'
+import { musicDismissed, musicState, setMusicDismissed } from '../state.svelte.ts'
+import { edit, shuffleQueue } from './changes.ts'
+import { takeQueue } from './follow.ts'
+import { addLocal, clearLocal, leaveLocal, moveLocal, removeLocal, shuffleLocal } from './local.ts'
+import { halt, releaseSession, start, takeOver } from './player.ts'
+import { preloadSoon } from './preload.ts'
+import { noCommandSince, slots } from './slots.ts'
+
+/* The commands of the music player. */
+
+export { playDownloaded } from './local.ts'
+export { hold, jumpTo, next, pause, previous, resume, seek, setVolume, stop, toggle } from './player.ts'
+
+export async function play(source: QueueSource, options: MusicPlayOptions = {}): Promise<void> {
+  const { shuffle = false, startItemId, startS = 0, paused = false } = options
+  const body: QueueReplace = { source, shuffle, ...(startItemId && { start_item_id: startItemId }) }
+  let started: Promise<void> | undefined
+  takeOver()
+  try {
+    await changeQueue({
+      send: (version) => musicApi().replace(body, version),
+      take(queue, done) {
+        if (!done) return takeQueue(queue)
+        // Downloads play on until there is something else to play.
+        leaveLocal()
+        acceptQueue(queue)
+        const { current } = musicState
+        if (!current) return halt()
+        musicState.bar = paused
+        started = start(current, startS, !paused)
+      },
+    })
+  } catch (error) {
+    console.error('music: the source could not be played', error)
+  }
+  await started
+}
+
+/** Rejects when nothing was added, so that nobody is told otherwise. */
+async function add(source: QueueSource, where: 'next' | 'end'): Promise<void> {
+  if (musicState.local) return addLocal(source, where)
+  const send = (version: number) => musicApi().add(source, where, version)
+  if (!(await changeQueue({ send, take: takeQueue }))) throw new Error('the queue was changed elsewhere')
+}
+
+export const addNext = (source: QueueSource): Promise<void> => add(source, 'next')
+export const addToEnd = (source: QueueSource): Promise<void> => add(source, 'end')
+
+export async function move(entryId: string, to: number): Promise<void> {
+  if (musicState.local) return moveLocal(entryId, to)
+  const place = () => musicState.entries.findIndex(({ id }) => id === entryId)
+  // Moves that wait for one another add up: two steps down are two, however fast they were asked for.
+  const by = to - place()
+  const target = () => Math.min(Math.max(0, place() + by), musicState.entries.length - 1)
+  await edit((version) => musicApi().move(entryId, target(), version), true)
+}
+
+export async function remove(entryId: string): Promise<void> {
+  if (musicState.local) return removeLocal(entryId)
+  await edit((version) => musicApi().remove(entryId, version), true)
+}
+
+export async function clear(): Promise<void> {
+  if (musicState.local) return clearLocal()
+  try {
+    await changeQueue({
+      send: (version) => musicApi().clear(version),
+      take(queue, done) {
+        if (!done) return takeQueue(queue)
+        acceptQueue(queue)
+        halt()
+      },
+    })
+  } catch (error) {
+    console.error('music: the queue could not be cleared', error)
+  }
+}
+
+export async function setShuffle(on: boolean): Promise<void> {
+  if (musicState.local) shuffleLocal(on)
+  else await shuffleQueue(on)
+}
+
+export async function cycleRepeat(): Promise<void> {
+  const { repeat } = musicState
+  musicState.repeat = repeat === 'off' ? 'all' : repeat === 'all' ? 'one' : 'off'
+  preloadSoon()
+  await writeQueue({ repeat: musicState.repeat })
+}
+
+/** Closes the music bar: the music ends here, and no device offers to go on with it. */
+export async function dismiss(): Promise<void> {
+  const { current: entry, local } = musicState
+  if (!entry) return
+  const { plan, position: played } = slots.current
+  const position = plan ? played : musicState.position
+  if (plan) void writeQueue({ current_id: entry.id, position_s: position })
+  setMusicFlag(false)
+  halt()
+  releaseSession()
+  musicState.position = position
+  musicState.duration = entry.item.runtime_s ?? 0
+  musicState.error = undefined
+  if (local) return
+
+  const isLatest = noCommandSince()
+  setMusicDismissed(entry.id)
+  let queue: MusicQueue | undefined
+  try {
+    queue = await dismissQueue(isLatest)
+  } catch (error) {
+    if (!isOutdated(error)) throw error
+    const fresh = await readQueue()
+    if (!isLatest() || !fresh.resume_here || fresh.current_id !== entry.id) return
+    queue = await musicApi().dismiss(fresh.version)
+  }
+  if (!queue) return
+  if (musicDismissed() === entry.id) setMusicDismissed()
+  if (isLatest() && queue.version >= musicState.version) acceptQueue(queue)
+}
+
+/** Whether the server's queue is the one that another device sent. */
+function isSameQueue({ entries, version }: MusicQueue, sent: QueueContinuation): boolean {
+  const ids = entries.map(({ item }) => item.id)
+  const { itemIds } = sent
+  if (!sent.sameProfile) return ids.join() === itemIds.join()
+  if (sent.version) return version >= sent.version && itemIds.every((id) => ids.includes(id))
+  // A long queue is sent as the stretch around the current track.
+  return ids.some((_, from) => itemIds.every((id, i) => ids[from + i] === id))
+}
+
+/** Goes on with what another device played. */
+export async function continueQueue(sent: QueueContinuation): Promise<void> {
+  const { itemId, itemIds, positionS, paused } = sent
+  takeOver()
+  const queue = await readQueue().catch((error) => console.error('music: the queue could not be read', error))
+  const entry = queue?.entries.find(({ item }) => item.id === itemId)
+  if (!queue || !entry || !isSameQueue(queue, sent)) {
+    return play({ type: 'tracks', ids: [...itemIds] }, { startItemId: itemId, startS: positionS, paused })
+  }
+  leaveLocal()
+  acceptQueue({ ...queue, current_id: entry.id })
+  if (entry.id !== queue.current_id) void writeQueue({ current_id: entry.id, position_s: positionS })
+  if (paused) musicState.bar = true
+  await start(entry, positionS, !paused)
+}
+
+/** The music belonged to somebody else. */
+export function reset(): void {
+  leaveLocal()
+  halt()
+  releaseSession()
+}

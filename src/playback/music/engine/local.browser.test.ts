@@ -1,0 +1,104 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { refusal } from '../../../core/testing/api.ts'
+import { offline } from '../../../offline/offline.svelte.ts'
+import type { DownloadRecord } from '../../../offline/records.ts'
+import { forgetQueue } from '../queue.ts'
+import { musicState } from '../state.svelte.ts'
+import { queueServer, toneUrl, until } from '../testing.ts'
+import * as engine from './engine.ts'
+
+const album = { id: 'x', name: 'X' }
+const downloads = ['a', 'b', 'c', 'd'].map(
+  (itemId, i): DownloadRecord => ({
+    ...{ key: itemId, itemId, title: itemId, kind: 'track', state: 'ready', bytesDone: 1, size: 1, durationS: 30 },
+    ...{ album, trackNumber: i + 1, poster: { data: 'bytes', type: 'image/png' } },
+  }),
+)
+const first = downloads.slice(0, 3)
+const order = () => musicState.entries.map(({ item }) => item.id).join('')
+const playing = () => musicState.current?.item.id
+const network = (back: boolean) => dispatchEvent(new Event(back ? 'online' : 'offline'))
+let released: string[]
+
+beforeAll(() => userEvent.click(document.body))
+
+beforeEach(() => {
+  released = []
+  Object.assign(offline, { ready: downloads })
+  vi.spyOn(offline, 'start').mockResolvedValue()
+  vi.spyOn(offline, 'local').mockImplementation(async (itemId) => {
+    const download = downloads.find((each) => each.itemId === itemId)
+    const release = () => void released.push(itemId)
+    return download && { download, url: toneUrl(30), subtitleUrls: new Map(), release }
+  })
+})
+
+afterEach(() => {
+  network(true)
+  engine.reset()
+  forgetQueue()
+  Object.assign(offline, { ready: [] })
+  Object.assign(musicState, { entries: [], currentId: '', version: 0, loaded: false, shuffle: false })
+  localStorage.clear()
+})
+
+async function playOffline(options = {}) {
+  const server = queueServer(['e'])
+  network(false)
+  await engine.playDownloaded(first, options)
+  await until(() => expect([musicState.buffering, musicState.bar]).toEqual([false, true]))
+  return server
+}
+
+test('downloads play and are arranged without the server', async () => {
+  const server = await playOffline({ startItemId: 'b' })
+  expect([playing(), order(), musicState.quality?.downloaded]).toEqual(['b', 'abc', true])
+  await engine.addNext({ type: 'track', id: 'd' })
+  expect(order()).toBe('abdc')
+  await expect(engine.addToEnd({ type: 'track', id: 'e' })).rejects.toThrow('on this device')
+  await engine.remove(musicState.currentId)
+  await until(() => expect([playing(), order(), musicState.playing]).toEqual(['d', 'adc', true]))
+  expect(released).toContain('b')
+  expect(server.sent).toEqual([])
+})
+
+test('with the network back the queue becomes the server’s, and what plays goes on', async () => {
+  const server = await playOffline({ shuffle: true, startItemId: 'b' })
+  const element = [...document.querySelectorAll('audio')].find((audio) => !audio.paused)
+  const paused = vi.fn()
+  element?.addEventListener('pause', paused)
+  network(true)
+  await until(() => expect([musicState.local, musicState.shuffle]).toEqual([false, true]))
+  expect(server.calls('PUT /music/queue')[0]?.body).toMatchObject({
+    source: { type: 'tracks', ids: ['a', 'b', 'c'] },
+    start_item_id: 'b',
+    shuffle: false,
+  })
+  await until(() => expect(server.queue.shuffle).toBe(true))
+  expect([playing(), musicState.currentId, server.queue.current_id]).toEqual(['b', 'e3', 'e3'])
+  expect([paused.mock.calls.length, element?.paused, server.calls('/start').length]).toEqual([0, false, 0])
+})
+
+test('a queue that was closed leaves the server’s alone', async () => {
+  const server = await playOffline()
+  await engine.dismiss()
+  expect([order(), musicState.local, musicState.bar]).toEqual(['abc', true, false])
+  network(true)
+  await until(() => expect([order(), musicState.local]).toEqual(['e', false]))
+  expect(server.sent.map(({ call }) => call)).toEqual(['GET /music/queue'])
+})
+
+test('downloads play on when something else could not be started', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await playOffline()
+  queueServer(['e'], {
+    before: ({ call }) => {
+      if (call === 'PUT /music/queue') throw refusal(500, 'internal')
+    },
+  })
+  await engine.play({ type: 'album', id: 'x' })
+  engine.next()
+  await until(() => expect([playing(), musicState.playing, musicState.buffering]).toEqual(['b', true, false]))
+  expect(musicState.local).toBe(true)
+})

@@ -1,0 +1,46 @@
+import { musicApi } from '../api.ts'
+import { writeQueue } from '../queue.ts'
+import { musicState } from '../state.svelte.ts'
+import { playback } from './plans.ts'
+import { slots } from './slots.ts'
+
+const INTERVAL_MS = 10_000
+
+let last = 0
+
+const ignore = () => {}
+
+function sendProgress(paused: boolean, keepalive = false): void {
+  const { open, plan, itemId, position } = slots.current
+  if (!open || !plan) return
+  const progress = {
+    session_id: plan.session_id,
+    position_s: position,
+    duration_s: musicState.duration,
+    paused,
+    at: new Date().toISOString(),
+  }
+  playback().progress(itemId, progress, keepalive).catch(ignore)
+}
+
+/** Tells the server where the music is, so that every device can go on from there. */
+export function report(playing = false): void {
+  const { plan, entryId, position } = slots.current
+  if (!plan) return
+  last = performance.now()
+  musicState.position = position
+  sendProgress(!musicState.playing)
+  void writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
+}
+
+export function reportWhenDue(now: number): void {
+  if (now - last >= INTERVAL_MS && !slots.current.element.paused) report(true)
+}
+
+/** The page is left for good, or hidden until somebody comes back to it: its last word cannot wait its turn. */
+addEventListener('pagehide', () => {
+  const { plan, entryId, position } = slots.current
+  if (!plan) return
+  if (!musicState.local) musicApi().patch({ current_id: entryId, position_s: position }, true).catch(ignore)
+  sendProgress(true, true)
+})

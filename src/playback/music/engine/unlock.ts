@@ -1,0 +1,49 @@
+/** Browsers let an element sound by itself only after it has played in answer to a press. */
+let unlocked = false
+let silence: string | undefined
+
+/** 25 ms of nothing: one channel, 8 bits, 8000 Hz. */
+function silentClip(): string {
+  const samples = 200
+  const wave = new Uint8Array(44 + samples).fill(128, 44)
+  const view = new DataView(wave.buffer)
+  const text = (at: number, value: string) => {
+    for (let i = 0; i < value.length; i++) wave[at + i] = value.charCodeAt(i)
+  }
+  text(0, 'RIFF')
+  view.setUint32(4, 36 + samples, true)
+  text(8, 'WAVEfmt ')
+  view.setUint32(16, 16, true)
+  view.setUint16(20, 1, true)
+  view.setUint16(22, 1, true)
+  view.setUint32(24, 8000, true)
+  view.setUint32(28, 8000, true)
+  view.setUint16(32, 1, true)
+  view.setUint16(34, 8, true)
+  text(36, 'data')
+  view.setUint32(40, samples, true)
+  return URL.createObjectURL(new Blob([wave], { type: 'audio/wav' }))
+}
+
+/** Plays silence in the idle elements, so that the next track may start without a press. */
+export function unlockSound(elements: HTMLMediaElement[]): void {
+  if (unlocked) return
+  unlocked = true
+  silence ??= silentClip()
+  const clip = silence
+  for (const element of elements) {
+    if (element.hasAttribute('src')) continue
+    element.src = clip
+    element.play().then(
+      () => {
+        if (element.src !== clip) return
+        element.pause()
+        element.removeAttribute('src')
+        element.load()
+      },
+      (error: Error) => {
+        if (error.name === 'NotAllowedError') unlocked = false
+      },
+    )
+  }
+}

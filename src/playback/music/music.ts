@@ -1,0 +1,113 @@
+import { scopeKey } from '../../core/app/scope.ts'
+import { session } from '../../core/app/session.svelte.ts'
+import { reloadHooks } from '../../core/app/title.ts'
+import { musicPresence, setMusicFlag } from '../../core/shell/music-presence.svelte.ts'
+import { saveReloadState } from '../reload.ts'
+import { forgetQueue, isQueueAsked, loadMusicQueue, queueOwner, refreshMusicQueue } from './queue.ts'
+import { musicState } from './state.svelte.ts'
+
+type Engine = typeof import('./engine/engine.ts')
+
+let engine: Promise<Engine> | undefined
+
+function loadEngine(): Promise<Engine> {
+  engine ??= import('./engine/engine.ts').catch((error) => {
+    engine = undefined
+    throw error
+  })
+  return engine
+}
+
+const command =
+  <Name extends keyof Engine>(name: Name) =>
+  async (...args: Parameters<Engine[Name]>): Promise<void> => {
+    const run = (await loadEngine())[name] as (...args: unknown[]) => unknown
+    await run(...args)
+  }
+
+/** What the application may ask of the music player, which is loaded with the first command. */
+export const music = {
+  play: command('play'),
+  playDownloaded: command('playDownloaded'),
+  /** These two reject when nothing was added. */
+  addNext: command('addNext'),
+  addToEnd: command('addToEnd'),
+  toggle: command('toggle'),
+  resume: command('resume'),
+  pause: command('pause'),
+  stop: command('stop'),
+  next: command('next'),
+  previous: command('previous'),
+  seek: command('seek'),
+  jumpTo: command('jumpTo'),
+  move: command('move'),
+  remove: command('remove'),
+  clear: command('clear'),
+  dismiss: command('dismiss'),
+  setVolume: command('setVolume'),
+  setShuffle: command('setShuffle'),
+  cycleRepeat: command('cycleRepeat'),
+  continueQueue: command('continueQueue'),
+}
+
+/** Fetches the player before anybody presses Play: some browsers allow sound only right after the press. */
+export const warmMusic = (): void => void loadEngine().catch(() => {})
+
+/** Music waits while a video plays. Settles once the system's media controls are free for it. */
+export function holdMusic(on: boolean): Promise<void> | undefined {
+  musicState.held = on
+  return engine?.then(({ hold }) => hold(on)).catch(console.error)
+}
+
+let scope: string | undefined
+let owner: string | undefined
+
+/** Keeps the music with the account and profile it belongs to; `wanted` by screens that show it. */
+export function syncMusicScope(wanted: boolean): void {
+  const [before, previous] = [scope, owner]
+  scope = scopeKey()
+  owner = queueOwner()
+  if (previous !== undefined && previous !== owner) {
+    if (isQueueAsked() || musicState.loaded || musicState.playing) resetMusic()
+  } else if (before !== undefined && before !== scope) refreshMusicQueue()
+  if (wanted && !musicState.loaded) void loadMusicQueue()
+}
+
+function resetMusic(): void {
+  forgetQueue()
+  void engine?.then(({ reset }) => reset())
+  setMusicFlag(false)
+  musicPresence.on = false
+  Object.assign(musicState, {
+    entries: [],
+    currentId: '',
+    playing: false,
+    buffering: false,
+    position: 0,
+    duration: 0,
+    loadedAheadS: 0,
+    quality: undefined,
+    error: undefined,
+    version: 0,
+    conflict: false,
+    local: false,
+    engaged: false,
+    bar: false,
+    loaded: false,
+  } satisfies Partial<typeof musicState>)
+}
+
+session.onEnd(resetMusic)
+
+reloadHooks.music = () => {
+  const { current, bar, position, playing, local, entries } = musicState
+  if (!current || !bar) return
+  saveReloadState({
+    kind: 'music',
+    entryId: current.id,
+    itemId: current.item.id,
+    position,
+    playing,
+    ...(local && { localItems: entries.map(({ item }) => item.id) }),
+  })
+}

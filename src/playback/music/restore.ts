@@ -1,0 +1,26 @@
+import { setMusicFlag } from '../../core/shell/music-presence.svelte.ts'
+import type { MusicPlayback } from '../reload.ts'
+import { music } from './music.ts'
+import { loadMusicQueue } from './queue.ts'
+import { musicState } from './state.svelte.ts'
+
+/** Nobody has started anything since the page came back. */
+const isIdle = () => !musicState.engaged && !musicState.held
+
+/** Brings the music back as it was before the page reloaded, unless the queue has moved on. */
+export async function restoreMusic(saved: MusicPlayback): Promise<void> {
+  const { itemId, entryId, position, playing, localItems } = saved
+  if (localItems) {
+    const { offline } = await import('../../offline/offline.svelte.ts')
+    await offline.start()
+    const tracks = localItems.flatMap((id) => offline.find(id) ?? [])
+    if (!isIdle() || !tracks.some((track) => track.itemId === itemId)) return
+    return music.playDownloaded(tracks, { startItemId: itemId, startS: position, paused: !playing })
+  }
+  await loadMusicQueue()
+  if (!isIdle() || musicState.currentId !== entryId) return
+  musicState.position = position
+  musicState.bar = true
+  setMusicFlag(true)
+  if (playing) await music.resume()
+}
