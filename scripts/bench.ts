@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { copyFile, writeFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { buildApart, openHouse } from './visit.ts'
 
@@ -47,8 +47,8 @@ async function median(run: () => Promise<number>): Promise<number> {
 const { dist, remove } = await buildApart()
 const house = await openHouse({ dist })
 
-async function withPage<T>(run: (page: Page) => Promise<T>): Promise<T> {
-  const page = await house.visit({ as: 'anna@orvan.test' })
+async function withPage<T>(run: (page: Page) => Promise<T>, as = 'anna@orvan.test'): Promise<T> {
+  const page = await house.visit({ as })
   const result = await run(page)
   await page.context().close()
   return result
@@ -124,14 +124,18 @@ const layOut = (page: Page) =>
     return [...tiles.values()].join('')
   }, SCROLL_STEPS)
 
-/** The memory in use before and after titles were opened and closed, in bytes. */
-async function weighVisits(page: Page): Promise<[before: number, after: number]> {
+/** Tells the memory that a page has in use, in bytes. */
+async function scalesFor(page: Page): Promise<() => Promise<number>> {
   const devtools = await page.context().newCDPSession(page)
-  const weigh = async () => {
-    await page.waitForLoadState('networkidle')
+  return async () => {
     await devtools.send('HeapProfiler.collectGarbage')
     return (await devtools.send('Runtime.getHeapUsage')).usedSize
   }
+}
+
+/** The memory in use before and after titles were opened and closed. */
+async function weighVisits(page: Page): Promise<[before: number, after: number]> {
+  const weigh = await scalesFor(page)
   const visit = async () => {
     for (let i = 0; i < VISITS; i++) {
       await page
@@ -145,8 +149,10 @@ async function weighVisits(page: Page): Promise<[before: number, after: number]>
   }
   // The first round makes the browser compile what runs often, and that stays.
   await visit()
+  await page.waitForLoadState('networkidle')
   const before = await weigh()
   await visit()
+  await page.waitForLoadState('networkidle')
   return [before, await weigh()]
 }
 
@@ -173,6 +179,99 @@ const timePlain = async (path: string, selector: string) => {
   return timeLoad(address, selector)
 }
 
+const VIEWER = 'olga@orvan.test'
+const FILM = 'a-coat-for-every-weather'
+const EPISODE = 'atlas-of-the-deep-s1e01'
+/** A minute of each makes an hour. */
+const EPISODES = 60
+
+/** Notes in the page how long after the next press the first picture stands. */
+const watchPicture = () => {
+  const onPress = ({ timeStamp }: MouseEvent) => {
+    const observer = new MutationObserver(() => {
+      const video = document.querySelector('video')
+      if (!video) return
+      observer.disconnect()
+      video.requestVideoFrameCallback(() => {
+        ;(globalThis as Shown).shownAt = performance.now() - timeStamp
+      })
+    })
+    observer.observe(document, { childList: true, subtree: true })
+  }
+  addEventListener('click', onPress, { capture: true, once: true })
+}
+
+/** From the press on Play until the first picture. */
+const timePicture = (address: string, play: string) =>
+  withPage(async (page) => {
+    const start = async () => {
+      await page.goto(address)
+      await page.waitForLoadState('networkidle')
+      await page.evaluate(watchPicture)
+      const button = page.locator(play).first()
+      // As quick as a hand that knows where it goes.
+      await button.hover()
+      await page.waitForTimeout(150)
+      await button.click()
+      return shownAt(page)
+    }
+    await start()
+    return median(start)
+  }, VIEWER)
+
+/** A page that only asks for the same plan as the application did, and plays it with the same library. */
+async function barePlayer(): Promise<string> {
+  const { body } = house.control.playbackLog().findLast(({ kind }) => kind === 'start') ?? {}
+  const request = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'X-Orvan-Client': 'web/bare' },
+    body: JSON.stringify(body),
+  }
+  await copyFile('node_modules/hls.js/dist/hls.min.js', `${dist}/hls.min.js`)
+  await writeFile(
+    `${dist}/bare.html`,
+    `<!doctype html><script src="hls.min.js"></script><button>Play</button><script type="module">
+      document.querySelector('button').onclick = async () => {
+        const answer = await fetch('api/v1/playback/${FILM}/start', ${JSON.stringify(request)})
+        const { url, start_s } = await answer.json()
+        const video = document.body.appendChild(document.createElement('video'))
+        video.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%'
+        const stream = new Hls({ startPosition: start_s })
+        stream.loadSource(url)
+        stream.attachMedia(video)
+        video.play()
+      }
+    </script>`,
+  )
+  return 'bare.html'
+}
+
+/** The memory in use after the first episodes, and after an hour of them. */
+const weighEvening = () =>
+  withPage(async (page) => {
+    const weigh = await scalesFor(page)
+    const plays = () =>
+      page.waitForFunction(() => {
+        const video = document.querySelector('video')
+        return video && !video.paused && video.currentTime > 0.5 && video.currentTime < 60
+      })
+    const watch = async (episodes: number) => {
+      for (let i = 0; i < episodes; i++) {
+        const old = page.url()
+        await page.keyboard.press(i % 2 ? 'Shift+P' : 'Shift+N')
+        await page.waitForURL((url) => url.href !== old)
+        await plays()
+      }
+    }
+    await page.goto(`play/${EPISODE}?t=0`)
+    await plays()
+    await page.waitForLoadState('networkidle')
+    await watch(4)
+    const before = await weigh()
+    await watch(EPISODES)
+    return [before, await weigh()] as const
+  }, VIEWER)
+
 const ms = (time: number) => `${time.toFixed(0).padStart(9)} ms`
 const print = (name: string, own: number, plain: number) =>
   console.log(`${name.padEnd(30)}${ms(own)}${ms(plain)}${(own / plain).toFixed(1).padStart(9)}`)
@@ -197,10 +296,15 @@ try {
   })
   print('open a title', await timeFollow(SECTION, title, TITLE), await timePlain(title, TITLE))
 
+  const picture = await timePicture(`film/${FILM}`, 'main a[href*="/play/"]')
+  print('Play until the first picture', picture, await timePicture(await barePlayer(), 'button'))
+
   const MB = (bytes: number) => `${(bytes / 1e6).toFixed(1)} MB`
-  console.log(
-    `\nMemory ${MB(before)}, after ${VISITS} titles ${MB(after)}: ${(after / before).toFixed(2)} times as much`,
-  )
+  const tell = (what: string, [before, after]: readonly [number, number]) =>
+    console.log(`Memory ${MB(before)}, after ${what} ${MB(after)}: ${(after / before).toFixed(2)} times as much`)
+  console.log()
+  tell(`${VISITS} titles`, [before, after])
+  tell(`an hour of ${EPISODES} short episodes`, await weighEvening())
 } finally {
   await house.close()
   await remove()

@@ -5,6 +5,8 @@ const auth = plain(() => import('./accounts/signin/Auth.svelte'))
 const recovery: ScreenLoader = () => import('./accounts/signin/Recovery.svelte')
 const account: ScreenLoader = () => import('./accounts/account/AccountEntry.svelte')
 const settings: ScreenLoader = () => import('./accounts/settings/SettingsEntry.svelte')
+const title: ScreenLoader = () => import('./library/title/Title.svelte')
+const browse: ScreenLoader = () => import('./library/browse/Browse.svelte')
 
 provideFeatures({
   screens: {
@@ -20,12 +22,32 @@ provideFeatures({
     sessions: account,
     settings,
     apps: settings,
+    subtitles: plain(() => import('./playback/subtitles/Subtitles.svelte')),
     who: plain(() => import('./accounts/profiles/Who.svelte')),
     home: () => import('./library/home/Home.svelte'),
+    search: plain(() => import('./library/search/Search.svelte')),
+    player: plain(() => import('./playback/video/screen/Player.svelte')),
+    film: title,
+    series: title,
+    discoveryTitle: title,
+    libraryFilms: browse,
+    librarySeries: browse,
+    libraryMusic: browse,
+    collections: browse,
+    collection: browse,
+    album: browse,
+    artist: browse,
+    nowPlaying: plain(() => import('./playback/music/now-playing/NowPlaying.svelte')),
   },
   deviceCode: () => import('./accounts/signin/DeviceCode.svelte'),
   stepUp: () => import('./accounts/step-up.ts'),
   devices: () => import('./playback/devices/start-devices.ts'),
+  videoHost: () => import('./playback/video/host.svelte.ts'),
+  miniPlayer: () => import('./playback/video/mini/MiniPlayer.svelte'),
+  restorePlayback: () => import('./playback/restore.ts'),
+  musicHost: () => import('./playback/music/bar/MusicHost.svelte'),
+  offlineManager: async () => (await import('./offline/offline.svelte.ts')).offline,
+  itemMenu: () => import('./library/menu/ItemMenu.svelte'),
   profileMenu: () => import('./accounts/profiles/menu.ts'),
   homeRows: async () => {
     const { homeApi } = await import('./library/api/home.ts')

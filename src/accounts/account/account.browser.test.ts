@@ -42,7 +42,7 @@ async function open(answers: Answers = {}, routeId = 'account') {
   }
   const sent = answerApi(table)
   await render(AccountEntry, { props: { route: routeById(routeId) as NonNullable<ReturnType<typeof routeById>> } })
-  const last = (call: string) => sent.findLast((each) => each.call === call)?.body
+  const last = (call: string) => sent.filter((each) => each.call === call).at(-1)?.body
   return { table, sent, last }
 }
 

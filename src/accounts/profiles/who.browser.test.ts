@@ -64,7 +64,7 @@ test('a PIN that only the server knows of is asked for after its refusal', async
   expect(scopeKey()).not.toBe(scope)
   await userEvent.keyboard('1234{Enter}')
   await expect.poll(() => router.path).toBe('/library/films')
-  expect(sent.findLast(({ call }) => call.startsWith('POST'))?.body).toEqual({ pin: '1234' })
+  expect(sent.filter(({ call }) => call.startsWith('POST')).at(-1)?.body).toEqual({ pin: '1234' })
 })
 
 test('a kids profile is left with the proof of a parent only', async () => {

@@ -94,18 +94,23 @@ class Router {
 
 export const router = new Router()
 
-/** Turns clicks on in-app links into navigation without a reload. */
-export function onLinkClick(event: MouseEvent): void {
-  if (event.defaultPrevented || event.button !== 0) return
-  if (event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return
-  const link = event.target instanceof Element ? event.target.closest('a') : null
+/** Where a link leads within the application; nothing for links that leave it. */
+export function linkPath(link: HTMLAnchorElement | null): string | undefined {
   if (!link?.href || link.hasAttribute('target') || link.hasAttribute('download')) return
   const address = new URL(link.href)
   const root = `${base()}/`
   if (address.origin !== location.origin || !address.pathname.startsWith(root)) return
   const path = address.pathname.slice(root.length - 1)
   // The server answers these itself: provider sign-ins, media, files.
-  if (/^\/(api|m)\//.test(path)) return
+  return /^\/(api|m)\//.test(path) ? undefined : path + address.search
+}
+
+/** Turns clicks on in-app links into navigation without a reload. */
+export function onLinkClick(event: MouseEvent): void {
+  if (event.defaultPrevented || event.button !== 0) return
+  if (event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return
+  const path = linkPath(event.target instanceof Element ? event.target.closest('a') : null)
+  if (path === undefined) return
   event.preventDefault()
-  router.go(path + address.search)
+  router.go(path)
 }

@@ -74,6 +74,16 @@ export function focusable(element: HTMLElement, options: FocusOptions) {
   }
 }
 
+const hasFallen = () => !document.activeElement || document.activeElement === document.body
+
+/** A busy form disables the button that was pressed, which costs it the focus; it gets both back. */
+new MutationObserver((changes) => {
+  const { reachable } = focus
+  const element = reachable && elements.get(reachable.id)
+  if (!element || isDisabled(element) || !hasFallen()) return
+  if (changes.some(({ target }) => target === element)) focus.focusItem(reachable.id)
+}).observe(document.documentElement, { subtree: true, attributeFilter: ['disabled'] })
+
 export function keepFocus(change: () => void): void {
   const id = focus.current?.id
   const held = id !== undefined && elements.get(id) === document.activeElement
@@ -82,8 +92,8 @@ export function keepFocus(change: () => void): void {
   if (!held) return
   void tick().then(() => {
     const element = elements.get(id)
-    const fallen = !document.activeElement || document.activeElement === document.body
-    if (location.pathname === pathname && fallen && element?.offsetWidth && !isDisabled(element)) focus.focusItem(id)
+    if (location.pathname === pathname && hasFallen() && element?.offsetWidth && !isDisabled(element))
+      focus.focusItem(id)
   })
 }
 

@@ -143,6 +143,7 @@ test('an artist plays only what is there, and says when that failed', async () =
   children = { items: [album] }
   await getByRole('button', { name: 'Try again' }).click()
   await expect.element(getByText('1 album')).toBeVisible()
+  vi.spyOn(music, 'play').mockRejectedValue(new Error('the player did not load'))
   await getByRole('button', { name: 'Shuffle' }).click()
   await expect.element(getByRole('alert')).toHaveTextContent('Could not change the queue')
 })

@@ -29,6 +29,11 @@ function loadLibrary() {
   return library
 }
 
+/** Fetches it before the plan says whether it is needed: for most films it is. */
+export function warmLibrary(): void {
+  if (hasMediaSource()) loadLibrary().catch(() => {})
+}
+
 /** Plays media on an element: through the HLS library, or as the element can by itself. */
 export class MediaAdapter implements Media {
   #element: HTMLMediaElement
@@ -64,8 +69,7 @@ export class MediaAdapter implements Media {
       // An element that gives up pauses itself; nobody asked for that.
       if (event && !(type === 'pause' && element.error)) this.#emit({ type: event })
     })
-    // Most films need it, and the plan is still on its way.
-    if (hasMediaSource()) loadLibrary().catch(() => {})
+    warmLibrary()
   }
 
   get position(): number {

@@ -1,15 +1,46 @@
+import { mount, unmount } from 'svelte'
 import { devicesApi } from '../../accounts/api/devices.ts'
 import { mountProtectionReminder } from '../../accounts/protection/reminder-watch.svelte.ts'
 import { api } from '../../core/api/client.ts'
 import { hub } from '../../core/hub/hub.svelte.ts'
+import { borrowed } from '../../library/menu/borrowed.ts'
+import { offline } from '../../offline/offline.svelte.ts'
+import { browserMediaProbe } from '../core/browser-probe.ts'
+import { probeMediaCaps } from '../core/capabilities.ts'
+import { queueChanged, refreshMusicQueue } from '../music/queue.ts'
+import DevicesRoot from './DevicesRoot.svelte'
+import HandoffSheet from './HandoffSheet.svelte'
+import { startRemote } from './remote.svelte.ts'
+
+async function reportCapabilities(): Promise<void> {
+  const media = await probeMediaCaps(browserMediaProbe(document.createElement('video')))
+  await devicesApi(api()).report({ remote_target: true, media, offline_target: offline.supported })
+}
+
+function mountRoot(): () => void {
+  const target = document.createElement('div')
+  target.id = 'devices-root'
+  document.body.append(target)
+  const root = mount(DevicesRoot, { target })
+  return () => {
+    void unmount(root)
+    target.remove()
+  }
+}
 
 /** What a signed-in page runs to be one of the account's devices; answers the stop. */
 export function startDevices(): () => void {
-  // It cannot be played on from another device yet.
-  hub.start(() => devicesApi(api()).report({ remote_target: false }))
-  const stopReminder = mountProtectionReminder()
+  const stops = [
+    hub.onHello(refreshMusicQueue),
+    hub.listen(({ type, data }) => {
+      if (type === 'queue.changed' && typeof data?.version === 'number') queueChanged(data.version)
+    }),
+    startRemote(),
+  ]
+  borrowed.device = async () => ({ default: HandoffSheet })
+  hub.start(reportCapabilities)
+  stops.push(() => hub.stop(), mountRoot(), mountProtectionReminder())
   return () => {
-    stopReminder()
-    hub.stop()
+    for (const stop of stops.reverse()) stop()
   }
 }

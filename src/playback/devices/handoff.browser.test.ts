@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { type HubMessage, hub } from '../../core/hub/hub.svelte.ts'
+import { music } from '../music/music.ts'
+import { musicState } from '../music/state.svelte.ts'
+import { incoming } from './incoming.svelte.ts'
+import { outgoing } from './outgoing.svelte.ts'
+
+const song = { id: 'entry', item: { id: 'song', kind: 'track' as const, name: 'Song' } }
+const plays = { entries: [song], currentId: 'entry', engaged: true, playing: true, position: 42 }
+const silent = { entries: [], currentId: '', engaged: false, playing: false, position: 0 }
+
+let sent: HubMessage[]
+beforeEach(() => {
+  vi.useFakeTimers()
+  sent = []
+  vi.spyOn(hub, 'send').mockImplementation((message) => sent.push(message) > 0)
+  vi.spyOn(music, 'stop').mockImplementation(async () => void Object.assign(musicState, silent))
+  vi.spyOn(music, 'continueQueue').mockResolvedValue()
+})
+afterEach(() => {
+  outgoing.reset()
+  incoming.reset()
+  Object.assign(musicState, silent)
+  vi.useRealTimers()
+})
+
+describe('music sent to another device', () => {
+  const answer = (more: object) => outgoing.answered({ offer_id: sent[0]?.id, from_device_id: 'tv', ...more })
+  async function send() {
+    Object.assign(musicState, plays)
+    const result = outgoing.send('tv')
+    await vi.advanceTimersByTimeAsync(0)
+    return { result }
+  }
+
+  test('stops here first and stays away when the device takes it', async () => {
+    const { result } = await send()
+    expect(musicState.playing).toBe(false)
+    expect(sent[0]?.data).toMatchObject({
+      target_device_id: 'tv',
+      handoff: { item_id: 'song', position_s: 42, paused: false, queue_item_ids: ['song'], queue_index: 0 },
+    })
+    answer({ accepted: true })
+    expect(await result).toBe(true)
+    expect(outgoing.last?.status).toBe('sent')
+    expect(music.continueQueue).not.toHaveBeenCalled()
+  })
+
+  test.each<[string, string, () => void]>([
+    ['declined', 'declined', () => answer({ accepted: false, reason: 'declined' })],
+    ['refused in words nobody knows', 'failed', () => answer({ accepted: false, reason: 'toString' })],
+    ['refused by the server', 'offline', () => outgoing.refused(String(sent[0]?.id), 'target_offline')],
+    ['answered by another device only', 'timeout', () => answer({ accepted: true, from_device_id: 'phone' })],
+  ])('%s, it waits here at the same place', async (_, reason, react) => {
+    const { result } = await send()
+    react()
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(await result).toBe(false)
+    expect(outgoing.last).toMatchObject({ status: 'failed', reason })
+    expect(music.continueQueue).toHaveBeenCalledWith(
+      expect.objectContaining({ itemId: 'song', positionS: 42, paused: true }),
+    )
+  })
+
+  test('a late refusal disturbs neither a closed sheet nor what was started since', async () => {
+    const { result } = await send()
+    outgoing.forget()
+    Object.assign(musicState, plays)
+    answer({ accepted: false })
+    expect(await result).toBe(false)
+    expect(outgoing.last).toBeUndefined()
+    expect(music.continueQueue).not.toHaveBeenCalled()
+  })
+
+  test('signing out ends the wait and brings nothing back', async () => {
+    const { result } = await send()
+    outgoing.reset()
+    expect(await result).toBe(false)
+    expect(music.continueQueue).not.toHaveBeenCalled()
+    expect(vi.getTimerCount()).toBe(0)
+  })
+})
+
+test('a chosen title leaves the music playing', async () => {
+  Object.assign(musicState, plays)
+  void outgoing.send('tv', { id: 'film', title: 'Film', position: 60 }, true)
+  expect(music.stop).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sent[0]?.data?.handoff).toEqual({ item_id: 'film', media: 'video', position_s: 60 })
+})
+
+describe('music offered by another device', () => {
+  const offer = (id: string, more = {}) =>
+    incoming.receive({
+      from_device_id: 'phone',
+      offer_id: id,
+      handoff: { item_id: 'song', media: 'audio', position_s: 42 },
+      ...more,
+    })
+  const answers = () => sent.map(({ data }) => [data?.offer_id, data?.accepted, data?.reason])
+
+  test('asks before it replaces anything; a second offer is told to wait', () => {
+    Object.assign(musicState, plays)
+    offer('a')
+    offer('b')
+    expect(incoming.offer).toMatchObject({ id: 'a', replaces: true })
+    incoming.decline()
+    expect(answers()).toEqual([
+      ['b', false, 'busy'],
+      ['a', false, 'declined'],
+    ])
+  })
+
+  test('runs out before the sender gives up', async () => {
+    Object.assign(musicState, plays)
+    offer('a', { valid_for_s: 10 })
+    await vi.advanceTimersByTimeAsync(7900)
+    expect(incoming.offer).toBeDefined()
+    await vi.advanceTimersByTimeAsync(200)
+    incoming.accept()
+    expect(incoming.offer).toBeUndefined()
+    expect(answers()).toEqual([])
+  })
+
+  test.each([
+    ['is told once it plays', {}, [['a', true, undefined]]],
+    ['is told why it does not', { error: 'busy', playing: false }, [['a', false, 'busy']]],
+  ] as const)('accepted, the sender %s', async (_, state, expected) => {
+    // The same track plays here already: only what comes after the queue has changed hands counts.
+    Object.assign(musicState, plays, { error: 'failed' })
+    vi.mocked(music.continueQueue).mockImplementation(async () => {
+      Object.assign(musicState, { error: undefined }, state)
+    })
+    offer('a')
+    incoming.accept()
+    await vi.advanceTimersByTimeAsync(200)
+    musicState.error = undefined
+    expect(answers()).toEqual(expected)
+  })
+})

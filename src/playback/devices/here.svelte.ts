@@ -1,0 +1,154 @@
+import { router } from '../../core/app/router.svelte.ts'
+import { openVideo } from '../../core/app/video.svelte.ts'
+import type { NowPlayingInfo } from '../../core/hub/messages.ts'
+import { playPath } from '../../library/home/rows.ts'
+import type { PlaybackStatus } from '../core/playback.ts'
+import { music } from '../music/music.ts'
+import { musicState } from '../music/state.svelte.ts'
+import { type Handoff, queueWindow } from './messages.ts'
+
+/* What plays on this page, and how it leaves and comes. */
+
+type Host = typeof import('../video/host.svelte.ts')['host']
+
+let host = $state.raw<Host>()
+
+/** The video player comes with the first video. */
+export async function loadHost(): Promise<Host> {
+  host ??= (await import('../video/host.svelte.ts')).host
+  return host
+}
+
+const STATES: Partial<Record<PlaybackStatus, NowPlayingInfo['state']>> = {
+  playing: 'playing',
+  paused: 'paused',
+  error: 'paused',
+  ended: 'ended',
+}
+
+const isIndex = (index: number | null | undefined): index is number => typeof index === 'number'
+
+function videoHere({ itemId, snap, level }: Host): NowPlayingInfo {
+  return {
+    item_id: itemId,
+    media: 'video',
+    state: snap ? (STATES[snap.status] ?? 'buffering') : 'paused',
+    position_s: Math.max(0, snap?.position ?? 0),
+    ...(snap && snap.duration > 0 && { duration_s: snap.duration }),
+    volume: level.volume,
+    muted: level.muted,
+    ...(snap?.audioIndex !== undefined && { audio_index: snap.audioIndex }),
+    sub_indexes: [snap?.subtitleIndex, snap?.secondaryIndex].filter(isIndex),
+  }
+}
+
+function musicHere(): NowPlayingInfo | undefined {
+  const { current, engaged, error, buffering, playing, position, duration, volume, muted, entries } = musicState
+  if (!current || !engaged) return
+  const { part, index } = queueWindow(entries, musicState.index)
+  return {
+    item_id: current.item.id,
+    media: 'audio',
+    state: error ? 'paused' : buffering ? 'buffering' : playing ? 'playing' : 'paused',
+    position_s: Math.max(0, position),
+    ...(duration > 0 && { duration_s: duration }),
+    volume,
+    muted,
+    queue_item_ids: part.map(({ item }) => item.id),
+    queue_index: index,
+  }
+}
+
+/** What this page plays; a video comes before the music that waits for it. */
+export const playingHere = (): NowPlayingInfo | undefined => (openVideo.itemId && host ? videoHere(host) : musicHere())
+
+export const isVideoOpen = (): boolean => openVideo.itemId !== undefined
+const isMusicWanted = () => musicState.playing || musicState.buffering
+/** Something would have to give way to what another device sends. */
+export const isBusyHere = (): boolean => isVideoOpen() || isMusicWanted()
+
+/** What plays here, ready to move to another device. */
+export interface LocalPlayback {
+  title: string
+  handoff: Handoff
+  /** Friends do not see that it is watched. */
+  private: boolean
+}
+
+export function playbackHere(): LocalPlayback | undefined {
+  const info = playingHere()
+  if (!info) return
+  const { item_id, media, position_s, state, audio_index, sub_indexes, queue_item_ids, queue_index } = info
+  const video = media === 'video'
+  return {
+    title: (video ? host?.title : musicState.current?.item.name) ?? '',
+    private: video && host?.private === true,
+    handoff: {
+      item_id,
+      media,
+      position_s,
+      paused: state !== 'playing' && state !== 'buffering',
+      ...(audio_index !== undefined && { audio_index }),
+      ...(sub_indexes?.length && { sub_indexes }),
+      ...(queue_item_ids && { queue_item_ids, queue_index, queue_version: musicState.version }),
+    },
+  }
+}
+
+/** Settles when the server knows the place, so that another device finds it there. */
+export async function stopHere({ handoff }: LocalPlayback): Promise<void> {
+  if (handoff.media === 'video') await host?.close()
+  else await music.stop()
+}
+
+/** Puts back what was stopped, paused, unless something else was started here since. */
+export async function resumeHere({ handoff, private: hidden }: LocalPlayback): Promise<void> {
+  if (isVideoOpen()) return
+  if (handoff.media === 'audio') {
+    if (!musicState.engaged) await continueMusic({ ...handoff, paused: true }, true)
+  } else if (!isMusicWanted()) {
+    const video = await loadHost()
+    // The player may have been left meanwhile.
+    if (router.route.id !== 'player') video.place('mini')
+    openHere(video, { ...handoff, paused: true }, hidden)
+  }
+}
+
+const openHere = (video: Host, { item_id, position_s, paused, audio_index, sub_indexes }: Handoff, hidden = false) =>
+  video.open(item_id, position_s, {
+    choice: { audioIndex: audio_index, subtitleIndexes: sub_indexes },
+    autoplay: !paused,
+    private: hidden,
+  })
+
+/** Shows the player with what another device played. */
+export async function continueVideo(handoff: Handoff): Promise<Host> {
+  const { item_id, position_s, paused } = handoff
+  const video = await loadHost()
+  video.place('full')
+  if (video.itemId === item_id) {
+    // It is open already, at another place.
+    video.controller?.seek(position_s)
+    if (paused) video.controller?.pause()
+    else video.controller?.play()
+  } else openHere(video, handoff)
+  router.go(`${playPath(item_id)}?t=${Math.floor(position_s)}`, router.route.id === 'player')
+  return video
+}
+
+/** `sameProfile`: the queue may be the one that the server has for this page, too. */
+export const continueMusic = (handoff: Handoff, sameProfile: boolean): Promise<void> =>
+  music.continueQueue({
+    itemId: handoff.item_id,
+    itemIds: handoff.queue_item_ids ?? [handoff.item_id],
+    ...(handoff.queue_version && { version: handoff.queue_version }),
+    sameProfile,
+    positionS: handoff.position_s,
+    paused: handoff.paused === true,
+  })
+
+/** The player of a title that went elsewhere has nothing left to show. */
+export function leavePlayer(itemId: string): void {
+  const { route, params } = router.match
+  if (route.id === 'player' && params.id === itemId && openVideo.itemId !== itemId) router.back()
+}

@@ -1,0 +1,55 @@
+import { profileState } from '../core/app/profiles.svelte.ts'
+import { session } from '../core/app/session.svelte.ts'
+import { perTab } from '../core/app/storage.ts'
+
+const KEY = 'orvan.playback.reload'
+const VALID_MS = 1_800_000
+
+interface VideoPlayback {
+  /** `mini` plays beside the screen that is open. */
+  kind: 'video' | 'mini'
+  itemId: string
+  position: number
+  private: boolean
+}
+
+export interface MusicPlayback {
+  kind: 'music'
+  itemId: string
+  position: number
+  entryId: string
+  playing: boolean
+  /** The items of a queue that only this device knows, in its order. */
+  localItems?: string[]
+}
+
+export type ReloadedPlayback = VideoPlayback | MusicPlayback
+
+/** Where and for whom it played: anywhere else it does not come back. */
+const place = () => ({
+  path: location.pathname,
+  account: session.account?.id,
+  profile: profileState.current?.id,
+})
+
+/** Keeps what plays for the page that this tab loads next. Throws when the browser keeps nothing. */
+export function saveReloadState(playback: ReloadedPlayback): void {
+  sessionStorage.setItem(KEY, JSON.stringify({ ...playback, ...place(), expires: Date.now() + VALID_MS }))
+}
+
+/** What played before the reload, once. In the background that is music or the mini player, else the full player. */
+export function takeReloadState(background: true): ReloadedPlayback | undefined
+export function takeReloadState(background: false): VideoPlayback | undefined
+export function takeReloadState(background: boolean): ReloadedPlayback | undefined {
+  try {
+    const record = JSON.parse(perTab.get(KEY) ?? 'null')
+    if (!record || (record.kind !== 'video') !== background) return
+    perTab.set(KEY, null)
+    const { path, account, profile } = place()
+    const here = record.path === path && record.account === account && record.profile === profile
+    if (here && record.expires > Date.now() && Number.isFinite(record.position)) return record
+  } catch {
+    // Not written by this application.
+  }
+  return
+}

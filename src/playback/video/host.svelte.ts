@@ -1,0 +1,414 @@
+import { profileState } from '../../core/app/profiles.svelte.ts'
+import { router } from '../../core/app/router.svelte.ts'
+import { reloadHooks, withAppName } from '../../core/app/title.ts'
+import { onCloseVideo, setOpenVideo } from '../../core/app/video.svelte.ts'
+import { i18n, translate } from '../../core/i18n/i18n.svelte.ts'
+import { car } from '../../core/tv/car.svelte.ts'
+import { libraryApi } from '../../library/api/library.ts'
+import { playPath } from '../../library/home/rows.ts'
+import type { LibraryItemDetail } from '../../library/records.ts'
+import type { PlaybackController } from '../core/controller.ts'
+import type { TrackChoice } from '../core/plan.ts'
+import type { PlaybackSnapshot } from '../core/playback.ts'
+import { mediaSessionMetadata, mediaSessionState } from '../music/media-session.ts'
+import { setMediaTitle, videoTitle } from '../music/media-title.ts'
+import { holdMusic } from '../music/music.ts'
+import { saveReloadState } from '../reload.ts'
+import { rememberBandwidth } from './bandwidth.ts'
+import { type EpisodeNeighbour, episodeKicker, findNeighbours } from './neighbours.ts'
+import { LAST_S, NextCard } from './next-card.ts'
+import { type Dock, PictureBox } from './picture-box.ts'
+import { createVideoPlayer, type VideoPlayer } from './player.ts'
+import { playerPrefs } from './prefs.svelte.ts'
+import { playerVolume } from './volume.svelte.ts'
+
+export const COUNTDOWN_S = 10
+/** So many episodes follow by themselves before somebody has to say that they are there. */
+export const UNATTENDED = 3
+/** Credits that come sooner after a start are not believed. */
+const SOON_MS = 60_000
+
+export interface NextCardState {
+  up: boolean
+  atBoundary: boolean
+  /** Seconds of the countdown; 0 without one. */
+  remaining: number
+  /** The question whether anybody watches is in its place. */
+  still: boolean
+}
+
+export interface OpenVideoOptions {
+  private?: boolean | undefined
+  choice?: TrackChoice | undefined
+  autoplay?: boolean | undefined
+}
+
+/** How the next title is reached from the open one. */
+interface Move {
+  to: string
+  auto: boolean
+  suspicious: boolean
+}
+
+const NO_CARD: NextCardState = { up: false, atBoundary: false, remaining: 0, still: false }
+const PLAYING = ['playing', 'buffering', 'waiting', 'offline']
+
+/**
+ * Owns the one video of the page: it goes on while people move between the full player, the mini player and the
+ * rest of the application. Only the host writes its fields; `navigate` is the player screen's.
+ */
+class VideoHost {
+  snap = $state.raw<PlaybackSnapshot>()
+  itemId = $state('')
+  item = $state.raw<LibraryItemDetail>()
+  /** Of an item that could not be read, as its download has it. */
+  #storedTitle = $state('')
+  next = $state.raw<EpisodeNeighbour>()
+  previous = $state.raw<EpisodeNeighbour>()
+  placement = $state<'full' | 'mini'>('full')
+  level = $state.raw({ volume: 1, muted: false })
+  /** Friends do not see what is watched. */
+  private = $state(false)
+  card = $state.raw(NO_CARD)
+  /** The operating system's media controls steer this video. */
+  ownsSession = $state(false)
+
+  readonly title = $derived(this.item?.name ?? this.#storedTitle)
+  readonly episode = $derived(this.item?.kind === 'episode')
+  readonly kicker = $derived(this.item?.kind === 'episode' ? episodeKicker(this.item) : '')
+  /** It plays, or will as soon as it can. */
+  readonly playing = $derived(PLAYING.includes(this.snap?.status ?? ''))
+  readonly sessionState: MediaSessionPlaybackState = $derived(
+    this.playing ? 'playing' : this.snap?.status === 'paused' ? 'paused' : 'none',
+  )
+
+  /** Takes the player screen to another title; it opens it there. */
+  navigate: ((itemId: string) => void) | undefined
+
+  #picture: PictureBox | undefined
+  #dock: Dock | undefined
+  #player = $state.raw<VideoPlayer>()
+  #undo: (() => void)[] = []
+  /** Settles when the sessions of earlier titles have ended. */
+  #closing: Promise<unknown> = Promise.resolve()
+  /** Answers for an older one are dropped. */
+  #generation = 0
+
+  /** Titles in a row that nobody asked for. */
+  #chain = 0
+  #move: Move | undefined
+  /** Reached by an advance that looked wrong: the next one waits for somebody. */
+  #guarded = false
+  #openedAt = 0
+  #nextCard = this.#newCard()
+
+  constructor() {
+    onCloseVideo(() => void this.close())
+    reloadHooks.video = () => this.saveForReload()
+    $effect.root(() => this.#follow())
+  }
+
+  get controller(): PlaybackController | undefined {
+    return this.#player?.controller
+  }
+
+  /** Made once, and never moved to another place of the page: that would interrupt it. */
+  element(): HTMLVideoElement {
+    if (!this.#picture) {
+      this.#picture = new PictureBox()
+      const { video } = this.#picture
+      video.volume = playerVolume.level
+      const follow = () => {
+        this.level = { volume: video.volume, muted: video.muted }
+      }
+      video.addEventListener('volumechange', follow)
+      follow()
+    }
+    return this.#picture.video
+  }
+
+  // Titles
+
+  /** Without a start the server says where to begin. A title that is open already just goes on. */
+  open(itemId: string, startS?: number, { private: hidden, choice, autoplay }: OpenVideoOptions = {}): void {
+    if (car.driving || itemId === this.itemId) return
+    const move = this.#move?.to === itemId ? this.#move : undefined
+    this.#move = undefined
+    if (!move) this.private = hidden === true
+    this.#closing = this.#stop()
+
+    const element = this.element()
+    const player = createVideoPlayer(element)
+    this.#player = player
+    this.itemId = itemId
+    this.#chain = move?.auto ? this.#chain + 1 : 0
+    this.#guarded = move?.suspicious === true
+    this.#openedAt = performance.now()
+    this.#resetCard()
+    this.#layOut()
+    this.#picture?.show()
+    setOpenVideo(itemId)
+    this.#listen(player.controller)
+
+    const generation = ++this.#generation
+    const held = holdMusic(true)
+    const own = () => {
+      if (generation === this.#generation) this.ownsSession = true
+    }
+    if (held) void held.then(own)
+    else own()
+
+    const { audio_langs, sub_langs } = profileState.current ?? {}
+    void this.#closing.then(() => {
+      if (generation !== this.#generation) return
+      return player.controller.open(itemId, {
+        startS,
+        choice,
+        autoplay,
+        private: this.private,
+        audioLangs: audio_langs,
+        subtitleLangs: sub_langs,
+      })
+    })
+    void this.#load(itemId, generation)
+  }
+
+  /** Settles when the server knows where watching stopped. */
+  close(): Promise<unknown> {
+    this.#generation++
+    this.private = false
+    this.#closing = this.#stop()
+    this.#picture?.remove()
+    this.#dock = undefined
+    return this.#closing
+  }
+
+  #stop(): Promise<unknown> {
+    const player = this.#player
+    if (!player) return this.#closing
+    for (const undo of this.#undo) undo()
+    rememberBandwidth(player.media.bandwidthEstimate())
+    const closed = Promise.allSettled([this.#closing, player.controller.close()])
+    this.#player = undefined
+    this.itemId = ''
+    this.snap = this.item = this.next = this.previous = undefined
+    this.#storedTitle = ''
+    this.#resetCard()
+    setOpenVideo()
+    // Before the music goes on, which then takes them over.
+    if (this.ownsSession) clearMediaControls()
+    this.ownsSession = false
+    void holdMusic(false)
+    return closed
+  }
+
+  #listen(controller: PlaybackController): void {
+    const onHide = ({ persisted }: PageTransitionEvent) => {
+      if (persisted) controller.suspend()
+      else void this.close()
+    }
+    const onShow = ({ persisted }: PageTransitionEvent) => {
+      if (persisted) controller.restore()
+    }
+    addEventListener('pagehide', onHide)
+    addEventListener('pageshow', onShow)
+    const timer = setInterval(() => this.#tick(), 1000)
+    this.#undo = [
+      controller.subscribe((snap) => {
+        this.snap = snap
+        this.#syncCard()
+      }),
+      () => removeEventListener('pagehide', onHide),
+      () => removeEventListener('pageshow', onShow),
+      () => clearInterval(timer),
+    ]
+  }
+
+  /** What surrounds the picture; the title plays without it too. */
+  async #load(itemId: string, generation: number): Promise<void> {
+    const library = libraryApi()
+    const current = () => generation === this.#generation
+    try {
+      const item = await library.item(itemId)
+      if (!current()) return
+      this.item = item
+      const { next, previous } = await findNeighbours(item, library.children)
+      if (!current()) return
+      this.next = next
+      this.previous = previous
+      this.#syncCard()
+    } catch {
+      const { offline } = await import('../../offline/offline.svelte.ts')
+      if (current()) this.#storedTitle = offline.find(itemId)?.title ?? ''
+    }
+  }
+
+  // The picture
+
+  /** Over the whole window, or in the place that the mini player keeps for it; without one it waits unseen. */
+  place(placement: 'full' | 'mini', dock?: Dock): void {
+    this.placement = placement
+    this.#dock = dock
+    this.#layOut()
+  }
+
+  /** Another screen needs the whole page. */
+  hide(): void {
+    this.place('mini')
+    this.controller?.pause()
+  }
+
+  #layOut(): void {
+    this.#picture?.layOut(this.placement === 'full' ? 'full' : this.#dock)
+  }
+
+  // Viewer
+
+  setPrivate(on: boolean): void {
+    this.private = on
+    this.controller?.setPrivate(on)
+  }
+
+  /** Somebody is there. */
+  touched(): void {
+    this.#chain = 0
+  }
+
+  stillWatching(): void {
+    this.#chain = 0
+    // Playing on would start an ended episode over.
+    if (this.snap?.status === 'ended') this.advance(false)
+    else {
+      this.#resetCard()
+      this.controller?.play()
+      this.#syncCard()
+    }
+  }
+
+  // Episodes
+
+  /** To the next episode; `auto` when the countdown ran out and nobody asked. */
+  advance(auto: boolean): void {
+    if (this.next) this.#go({ to: this.next.id, auto, suspicious: auto && this.#isSuspicious() })
+  }
+
+  goPrevious(): void {
+    if (this.previous) this.#go({ to: this.previous.id, auto: false, suspicious: false })
+  }
+
+  #go(move: Move): void {
+    this.#move = move
+    if (this.navigate) this.navigate(move.to)
+    else this.open(move.to)
+  }
+
+  /** Wrong markers could race through a whole series. */
+  #isSuspicious(): boolean {
+    const { status, position = 0, duration = 0 } = this.snap ?? {}
+    const nearEnd = status === 'ended' || (duration > 0 && position >= duration - LAST_S)
+    return !nearEnd && performance.now() - this.#openedAt < SOON_MS
+  }
+
+  cancelNext(): void {
+    this.#nextCard.cancel()
+    this.#syncCard()
+  }
+
+  #newCard(): NextCard {
+    const { autoNext, creditsLead } = playerPrefs
+    return new NextCard({ countdownS: COUNTDOWN_S, autoplay: autoNext && !this.#guarded, leadS: creditsLead })
+  }
+
+  #resetCard(): void {
+    this.#nextCard = this.#newCard()
+    this.card = NO_CARD
+  }
+
+  #syncCard(): void {
+    const { snap } = this
+    if (!snap || !this.next) {
+      this.card = NO_CARD
+      return
+    }
+    const card = this.#nextCard
+    const up = card.update({
+      position: snap.position,
+      duration: snap.duration,
+      markers: snap.plan?.markers ?? [],
+      ended: snap.status === 'ended',
+      played: snap.played,
+      seasonOffsetS: snap.plan?.season_credits_offset_s,
+    })
+    const asked = this.card.still
+    const still = up && card.remaining > 0 && this.#chain >= UNATTENDED
+    const { atBoundary } = card
+    this.card = up ? { up, atBoundary, remaining: still ? 0 : card.remaining, still } : NO_CARD
+    if (still && !asked) this.controller?.pause()
+  }
+
+  /** Each second: the countdown stands still while the picture does. */
+  #tick(): void {
+    const { status } = this.snap ?? {}
+    if (!this.card.still && (status === 'playing' || status === 'ended') && this.#nextCard.tick()) this.advance(true)
+    this.#syncCard()
+  }
+
+  // The page around it
+
+  /** Keeps what plays for the page after a reload, and ends it here. */
+  saveForReload(): void {
+    const { itemId, placement, private: hidden } = this
+    const position = this.controller?.snapshot().position
+    if (position === undefined) return
+    try {
+      saveReloadState({ kind: placement === 'mini' ? 'mini' : 'video', itemId, position, private: hidden })
+    } catch {
+      // The address can tell the place, but not that it was private.
+      if (placement === 'full' && !hidden)
+        history.replaceState(history.state, '', router.href(`${playPath(itemId)}?t=${position}`))
+    }
+    void this.close()
+  }
+
+  /** Keeps the page's title, the system's media controls and the name of the picture in step. */
+  #follow(): void {
+    $effect(() => {
+      const name = this.itemId && (this.item ? videoTitle(this.item) : this.title)
+      setMediaTitle('video', name ? withAppName(name) : undefined)
+    })
+    $effect(() => {
+      if (!this.ownsSession) return
+      const { title, item } = this
+      mediaSessionMetadata(title ? { title, artist: item?.series_name, image: item?.image?.ref } : undefined)
+    })
+    $effect(() => {
+      if (this.ownsSession) mediaSessionState(this.sessionState)
+    })
+    $effect(() => {
+      if (!this.ownsSession) return
+      bindMediaKey('previoustrack', this.previous && (() => this.goPrevious()))
+      bindMediaKey('nexttrack', this.next && (() => this.advance(false)))
+    })
+    $effect(() => {
+      void i18n.locale
+      if (this.itemId) this.#picture?.box.setAttribute('aria-label', translate('screen.player'))
+    })
+  }
+}
+
+function bindMediaKey(action: MediaSessionAction, handler?: () => void): void {
+  try {
+    navigator.mediaSession?.setActionHandler(action, handler ?? null)
+  } catch {
+    // A browser refuses the actions it does not know.
+  }
+}
+
+function clearMediaControls(): void {
+  bindMediaKey('previoustrack')
+  bindMediaKey('nexttrack')
+  mediaSessionMetadata()
+  mediaSessionState('none')
+}
+
+export const host = new VideoHost()

@@ -1,0 +1,109 @@
+import { hasCode } from '../../core/api/errors.ts'
+import type { DownloadRecord, LocalPlayback, WatchOperation } from '../../offline/records.ts'
+import type { PlaybackApi } from '../core/plan.ts'
+import type { PlanSubtitleTrack, PlaybackPlan, PlaybackProgress, PlaybackStartRequest } from '../records.ts'
+
+const YEAR_S = 31_536_000
+
+/** What playing needs of the downloads on this device. */
+export interface Downloads {
+  local(itemId: string): Promise<LocalPlayback | undefined>
+  played(itemId: string, positionS: number, durationS: number): void
+  queue(operation: WatchOperation): void
+}
+
+export interface LocalPlanApi extends PlaybackApi {
+  /** A stored copy plays. */
+  readonly local: boolean
+  /** Whether an address is one of that copy's, and not a path of the server. */
+  owns(address: string): boolean
+}
+
+const subtitleTracks = ({ download, subtitleUrls }: LocalPlayback): PlanSubtitleTrack[] =>
+  (download.subtitles ?? []).map(({ text, ...track }) => ({
+    ...track,
+    kind: 'text',
+    delivery: 'sidecar',
+    selected: false,
+    url: subtitleUrls.get(track.index) ?? '',
+  }))
+
+const resumePoint = ({ watched, positionS = 0 }: DownloadRecord) => (watched ? 0 : positionS)
+
+function planOf(itemId: string, copy: LocalPlayback, { start_s }: PlaybackStartRequest): PlaybackPlan {
+  const { download, url } = copy
+  return {
+    item_id: itemId,
+    session_id: `local-${Math.random().toString(36).slice(2)}`,
+    mode: 'direct',
+    reason: { message_key: 'player.reason.downloaded' },
+    causes: [],
+    url,
+    duration_s: download.durationS,
+    start_s: start_s ?? resumePoint(download),
+    resume_from: resumePoint(download) || undefined,
+    expires_at: new Date(Date.now() + YEAR_S * 1000).toISOString(),
+    expires_in_s: YEAR_S,
+    markers: download.markers ?? [],
+    audio_tracks: [],
+    subtitle_tracks: subtitleTracks(copy),
+  }
+}
+
+/** Plays what is stored on the device from there, and everything else as the server plans it. */
+export function localPlanApi(remote: PlaybackApi, downloads: () => Promise<Downloads>): LocalPlanApi {
+  let used: { copy: LocalPlayback; session: string } | undefined
+
+  const release = () => {
+    used?.copy.release()
+    used = undefined
+  }
+
+  /** The server hears of it later. It could not be told that this was private, so then it does not hear at all. */
+  async function keep(itemId: string, { session_id, position_s, duration_s, at, private: hidden }: PlaybackProgress) {
+    if (hidden) return
+    const durationS = duration_s || undefined
+    const manager = await downloads()
+    manager.queue({ kind: 'progress', itemId, sessionId: session_id, positionS: position_s, durationS, at })
+  }
+
+  return {
+    async start(itemId, request) {
+      release()
+      const copy = await downloads()
+        .then((manager) => manager.local(itemId))
+        .catch(() => undefined)
+      if (!copy) return remote.start(itemId, request)
+      const plan = planOf(itemId, copy, request)
+      release()
+      used = { copy, session: plan.session_id }
+      return plan
+    },
+    async progress(itemId, body, keepalive) {
+      if (used?.session === body.session_id) {
+        const manager = await downloads()
+        manager.played(itemId, body.position_s, body.duration_s)
+        return keep(itemId, body)
+      }
+      try {
+        return await remote.progress(itemId, body, keepalive)
+      } catch (error) {
+        if (!hasCode(error, 'network')) throw error
+        return keep(itemId, body)
+      }
+    },
+    async stop(itemId, body, keepalive) {
+      if (used?.session === body.session_id) release()
+      else if (!body.session_id.startsWith('local-')) return remote.stop(itemId, body, keepalive)
+      return
+    },
+    async remember(itemId, tracks) {
+      if (!used) await remote.remember?.(itemId, tracks)
+    },
+    get local() {
+      return used !== undefined
+    },
+    owns: (address) =>
+      used !== undefined && (address === used.copy.url || [...used.copy.subtitleUrls.values()].includes(address)),
+  }
+}

@@ -1,0 +1,5 @@
+import type { PlaybackMarker } from '../records.ts'
+
+/** The marked section that is on at a moment; the one that began first. */
+export const markerAt = (markers: readonly PlaybackMarker[], seconds: number): PlaybackMarker | undefined =>
+  [...markers].sort((a, b) => a.start_s - b.start_s).find(({ start_s, end_s }) => start_s <= seconds && seconds < end_s)

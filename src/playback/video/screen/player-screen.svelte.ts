@@ -1,0 +1,319 @@
+import { tick, untrack } from 'svelte'
+import { connectivity } from '../../../core/app/connectivity.svelte.ts'
+import { router } from '../../../core/app/router.svelte.ts'
+import { hints } from '../../../core/hints/hints.svelte.ts'
+import { car } from '../../../core/tv/car.svelte.ts'
+import { device } from '../../../core/tv/device.ts'
+import { focus } from '../../../core/tv/focus.ts'
+import { mediaKeyAction } from '../../../core/tv/keys.ts'
+import { playPath } from '../../../library/home/rows.ts'
+import { musicState } from '../../music/state.svelte.ts'
+import type { PlaybackMarker } from '../../records.ts'
+import { takeReloadState } from '../../reload.ts'
+import { host } from '../host.svelte.ts'
+import { markerAt } from '../markers.ts'
+import { playerVolume, VOLUME_STEP } from '../volume.svelte.ts'
+import { controlsAutoHide } from './auto-hide.ts'
+import { toggleFullscreen } from './fullscreen.ts'
+import { input } from './input.ts'
+import { type PlayerAction, playerKeyAction } from './keys.ts'
+
+const STUCK_MS = 15_000
+const NOTE_MS = 1200
+const UNMUTED_LEVEL = 0.25
+const BUSY = ['loading', 'buffering', 'waiting']
+
+export type PlayerMenuName = 'quality' | 'tracks'
+
+const inside = (target: EventTarget | null, selector: string) =>
+  target instanceof Element ? target.closest(selector) : null
+
+/** What the full player shows besides the picture, and what every key does. Create it with its component. */
+export class PlayerScreen {
+  /** The controls show. */
+  visible = $state(true)
+  menu = $state<PlayerMenuName>()
+  volumeOpen = $state(false)
+  seeking = $state(false)
+  /** "Volume 40%", shown for a moment. */
+  note = $state('')
+  /** It has been busy for so long that people want a way out. */
+  stuck = $state(false)
+
+  /** Empty once another screen takes over. */
+  readonly itemId = $derived(router.route.id === 'player' ? (router.match.params.id ?? '') : '')
+  readonly status = $derived(host.snap?.status ?? 'loading')
+  readonly playing = $derived(host.playing && this.status !== 'waiting' && !connectivity.unreachable)
+  /** A player whose title went to another device waits for nothing. */
+  readonly busy = $derived(host.itemId !== '' && (BUSY.includes(this.status) || host.snap?.switching === true))
+  /** It does not go on by itself. */
+  readonly failed = $derived(this.stuck || (this.status === 'error' && host.snap?.error !== undefined))
+  readonly skip: PlaybackMarker | undefined = $derived.by(() => {
+    const marker = markerAt(host.snap?.plan?.markers ?? [], host.snap?.position ?? 0)
+    return host.card.up || (marker?.kind === 'credits' && host.next) ? undefined : marker
+  })
+  /** Nothing else wants attention. */
+  readonly hintMoment = $derived(
+    !car.driving && !this.menu && !host.card.up && !host.card.still && this.status === 'playing',
+  )
+
+  #hide = controlsAutoHide({
+    show: (visible) => {
+      this.visible = visible
+    },
+    state: () => ({
+      playing: this.playing,
+      menuOpen: this.menu !== undefined,
+      volumeOpen: this.volumeOpen,
+      seeking: this.seeking,
+    }),
+    held: () => hints.showing !== undefined || this.#isFocused(),
+    touch: input.touch,
+  })
+  #noteTimer: ReturnType<typeof setTimeout> | undefined
+  /** What a drive interrupted; it goes on from there, as private as it was. */
+  #interrupted: { itemId: string; private: boolean } | undefined
+
+  constructor() {
+    $effect(() => this.#mount())
+    $effect(() => {
+      const { itemId } = this
+      if (itemId && !car.driving) untrack(() => this.#open(itemId))
+    })
+    $effect(() => {
+      if (host.itemId) this.#interrupted = { itemId: host.itemId, private: host.private }
+    })
+    $effect(() => {
+      void this.itemId
+      this.stuck = false
+      if (!this.busy) return
+      const timer = setTimeout(() => {
+        this.stuck = true
+        void connectivity.confirmLoss(connectivity.recovered)
+        this.reveal()
+      }, STUCK_MS)
+      return () => clearTimeout(timer)
+    })
+    $effect(() => {
+      // Once the picture moves again, the controls go without a hand on them.
+      void this.playing
+      if (input.touch) void [this.visible, this.menu, this.volumeOpen, this.seeking]
+      untrack(() => this.#hide.sync(this.visible))
+    })
+    $effect(() => {
+      if (connectivity.unreachable) untrack(() => (this.menu ? this.closeMenu() : this.reveal()))
+    })
+    $effect(() => {
+      // The music bar takes the place of a video that is over.
+      if (this.itemId && this.status === 'ended' && musicState.bar && !host.card.up) untrack(() => this.close())
+    })
+  }
+
+  #mount(): () => void {
+    return untrack(() => {
+      const forgetBack = focus.pushBack(() => {
+        if (this.menu) this.closeMenu()
+        else if (this.stuck || this.status === 'error') this.close()
+        else this.fold()
+        return true
+      })
+      host.navigate = (itemId) => router.go(playPath(itemId), true)
+      this.reveal()
+      if (device.tv) this.#focusSoon('player:toggle')
+      return () => {
+        forgetBack()
+        host.navigate = undefined
+        this.#hide.stop()
+        clearTimeout(this.#noteTimer)
+        if (document.fullscreenElement) document.exitFullscreen().catch(() => {})
+        const status = host.snap?.status
+        if (status === 'error' || status === 'ended') void host.close()
+        // The mini player may have taken the picture already.
+        else if (host.itemId && host.placement === 'full') host.place('mini')
+      }
+    })
+  }
+
+  #open(itemId: string): void {
+    host.place('full')
+    const saved = takeReloadState(false)
+    const interrupted = this.#interrupted
+    this.#interrupted = undefined
+    if (saved?.itemId === itemId) host.open(itemId, saved.position, { private: saved.private })
+    else if (interrupted?.itemId === itemId) host.open(itemId, undefined, { private: interrupted.private })
+    else {
+      const start = router.query.get('t')
+      host.open(itemId, start === null ? undefined : Number(start) || 0)
+    }
+  }
+
+  // Leaving
+
+  close(): void {
+    void host.close()
+    router.back()
+  }
+
+  /** The video goes on in the mini player. */
+  fold(): void {
+    hints.dismiss('fold_player')
+    router.back()
+  }
+
+  // Controls
+
+  reveal(): void {
+    this.#hide.reveal()
+  }
+
+  toggleControls(): void {
+    this.#hide.toggle(this.visible)
+  }
+
+  openMenu(menu: PlayerMenuName): void {
+    if (menu === 'tracks') hints.dismiss('dual_subtitles')
+    this.#hide.stop()
+    this.menu = menu
+  }
+
+  closeMenu(): void {
+    this.menu = undefined
+    this.reveal()
+  }
+
+  /** On a TV something always has the focus, so it says nothing there. */
+  #isFocused(): boolean {
+    const { activeElement } = document
+    return !device.tv && activeElement?.matches(':focus-visible') === true && this.#isControl(activeElement)
+  }
+
+  #isControl = (target: EventTarget | null) => inside(target, '[data-player-controls]') !== null
+
+  // Actions
+
+  act(action: PlayerAction): void {
+    const { controller, episode } = host
+    if (!controller) return
+    const actions: Record<PlayerAction, () => void> = {
+      toggle: () => controller.toggle(),
+      play: () => controller.play(),
+      pause: () => controller.pause(),
+      back10: () => controller.skip(-10),
+      forward10: () => controller.skip(10),
+      previous: () => (episode ? host.goPrevious() : controller.skip(-10)),
+      next: () => (episode ? host.advance(false) : controller.skip(10)),
+      fullscreen: () => void toggleFullscreen(host.element()),
+      mute: () => this.#mute(),
+      volumeUp: () => this.#step(VOLUME_STEP),
+      volumeDown: () => this.#step(-VOLUME_STEP),
+      subtitles: () => this.#nextSubtitle(),
+    }
+    actions[action]()
+  }
+
+  #mute(): void {
+    const { volume, muted } = host.element()
+    if (muted && input.volumeSettable && volume === 0) this.setVolume(UNMUTED_LEVEL)
+    else host.element().muted = !muted
+  }
+
+  #step(change: number): void {
+    const { volume, muted } = host.element()
+    this.setVolume((muted ? 0 : volume) + change)
+    this.note = String(Math.round(playerVolume.level * 100))
+    clearTimeout(this.#noteTimer)
+    this.#noteTimer = setTimeout(() => {
+      this.note = ''
+    }, NOTE_MS)
+  }
+
+  setVolume(level: number): void {
+    if (!input.volumeSettable) return
+    playerVolume.level = level
+    const element = host.element()
+    element.volume = playerVolume.level
+    element.muted = playerVolume.level === 0
+  }
+
+  /** Off, then one track after the other. */
+  #nextSubtitle(): void {
+    const { subtitleTracks = [], subtitleIndex = null } = host.snap ?? {}
+    const choices = [null, ...subtitleTracks.map(({ index }) => index)]
+    host.controller?.setSubtitle(choices[(choices.indexOf(subtitleIndex) + 1) % choices.length] ?? null)
+  }
+
+  skipMarker(): void {
+    if (!this.skip) return
+    hints.dismiss('skip_pill')
+    host.controller?.seek(this.skip.end_s)
+  }
+
+  // Keys
+
+  /** Hears every key of the page before anything else does. */
+  onKey = (event: KeyboardEvent): void => {
+    if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return
+    host.touched()
+    const stop = device.tv && mediaKeyAction(event) === 'stop'
+    // Menus and whatever else lies over the player keep their keys.
+    if (!stop && document.querySelector('dialog[open]')) return
+    const command = stop ? () => this.close() : this.#commandOf(event)
+    if (!command) {
+      this.reveal()
+      return
+    }
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    command()
+  }
+
+  /** What a key does here; nothing when it belongs to the control that has the focus. */
+  #commandOf(event: KeyboardEvent): (() => void) | undefined {
+    const { key, target } = event
+    if (!device.tv && key === 'Escape') {
+      return this.stuck || this.status === 'error' ? () => this.close() : undefined
+    }
+    if (key.startsWith('Arrow') && inside(target, '[data-volume-slider]')) return
+
+    const hidden = !this.visible
+    const inExtras = inside(target, '[data-player-extras]') !== null
+    const onSlider = inside(target, '[role="slider"]') !== null
+    const presses = (key === ' ' || key === 'Enter') && inside(target, 'button') !== null
+    const onButton = presses && (!hidden || !this.#isControl(target))
+    const action = playerKeyAction(event, {
+      seek: !device.tv || ((hidden || onSlider) && !inExtras),
+      volume: input.volumeSlider,
+    })
+    const forEpisodes = (key === 'P' || key === 'N') && !host.episode
+    if (action && !onButton && !forEpisodes) {
+      return () => {
+        this.act(action)
+        if (key === 'ArrowRight' && event.repeat) hints.dismiss('skip_30')
+        this.reveal()
+        // So that the next press goes on seeking, now that the arrows move the focus.
+        if (device.tv && hidden && key.startsWith('Arrow')) this.#focusSoon('player:timeline')
+      }
+    }
+    return device.tv && hidden ? this.#wakeUpBy(key, onButton) : undefined
+  }
+
+  /** On a TV without controls, OK takes what is on offer; otherwise it and the arrows bring the controls back. */
+  #wakeUpBy(key: string, onButton: boolean): (() => void) | undefined {
+    const { up, atBoundary, still } = host.card
+    if (key === 'Enter' && !onButton && !still) {
+      if (atBoundary) return () => host.advance(false)
+      if (this.skip) return () => this.skipMarker()
+    }
+    const wakes = key === 'ArrowUp' || key === 'ArrowDown' || (key === 'Enter' && (!onButton || (up && !atBoundary)))
+    if (!wakes) return
+    return () => {
+      this.reveal()
+      this.#focusSoon('player:toggle')
+    }
+  }
+
+  /** Controls that were hidden take the focus once the page has drawn them. */
+  #focusSoon(id: string): void {
+    void tick().then(() => focus.focusItem(id) || focus.focusGroup('player'))
+  }
+}

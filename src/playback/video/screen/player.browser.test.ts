@@ -1,0 +1,182 @@
+import { tick } from 'svelte'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { router } from '../../../core/app/router.svelte.ts'
+import { i18n } from '../../../core/i18n/i18n.svelte.ts'
+import { answerApi } from '../../../core/testing/api.ts'
+import { host } from '../host.svelte.ts'
+import { latest, players } from '../testing.ts'
+import { playerVolume } from '../volume.svelte.ts'
+import { CONTROLS_HIDE_MS } from './auto-hide.ts'
+import Player from './Player.svelte'
+
+vi.mock('../player.ts', () => import('../testing.ts'))
+
+const film = { id: 'film', kind: 'film', name: 'Lighthouse' }
+
+beforeEach(async () => {
+  await i18n.ready()
+  await i18n.ensure('player')
+  answerApi({ 'GET /items/film': film, 'GET /me/private': { item_ids: [] } })
+  router.go('/film/film')
+  router.go('/play/film?t=90')
+})
+
+afterEach(async () => {
+  await host.close()
+  players.length = 0
+  playerVolume.level = 1
+  vi.useRealTimers()
+})
+
+/** The player with a film that plays. */
+async function watch() {
+  const screen = await render(Player)
+  await expect.poll(() => latest().opened).toBeTruthy()
+  latest().show({})
+  await tick()
+  return screen
+}
+
+const press = (key: string, more: KeyboardEventInit = {}) => {
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more })
+  ;(document.activeElement ?? document.body).dispatchEvent(event)
+  return event.defaultPrevented
+}
+
+const idle = () => document.querySelector('.player.idle') !== null
+
+describe('keys', () => {
+  it('do what they say, and the others are left alone', async () => {
+    await watch()
+    expect(latest().opened).toEqual(['film', expect.objectContaining({ startS: 90 })])
+    const { calls } = latest()
+    const pressed = [' ', 'K', 'j', 'ArrowRight', 'MediaPause', 'MediaTrackNext'].map((key) => press(key))
+    expect(pressed).not.toContain(false)
+    expect(calls).toEqual(['toggle', 'toggle', 'skip -10', 'skip 10', 'pause', 'skip 10'])
+    // A film has no episodes, and shortcuts of the browser are not the player's.
+    expect([press('N'), press('p'), press('k', { ctrlKey: true }), press('Escape')]).toEqual(Array(4).fill(false))
+    expect(calls).toHaveLength(6)
+  })
+
+  it('the volume goes in steps, and silence ends with the first step up', async () => {
+    const screen = await watch()
+    const element = host.element()
+    press('ArrowDown')
+    press('ArrowDown')
+    expect([element.volume, playerVolume.level]).toEqual([0.9, 0.9])
+    await expect.element(screen.getByText('Volume 90%')).toBeVisible()
+    press('m')
+    expect(element.muted).toBe(true)
+    press('ArrowUp')
+    expect([element.volume, element.muted]).toEqual([0.05, false])
+    press('ArrowDown')
+    expect([element.volume, element.muted]).toEqual([0, true])
+    press('m')
+    expect([element.volume, element.muted]).toEqual([0.25, false])
+  })
+
+  it('a focused button is pressed, and a menu keeps its keys', async () => {
+    const screen = await watch()
+    screen.getByRole('button', { name: 'Minimise the player' }).element().focus()
+    expect(press(' ')).toBe(false)
+    await screen.getByRole('button', { name: 'Audio and subtitles' }).click()
+    await expect.element(screen.getByRole('dialog')).toBeVisible()
+    expect([press('ArrowRight'), press('k')]).toEqual([false, false])
+    expect(latest().calls).toEqual([])
+  })
+})
+
+describe('controls', () => {
+  it('go away while the film plays, and stay while it does not', async () => {
+    vi.useFakeTimers()
+    await watch()
+    await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
+    expect(idle()).toBe(true)
+    press('k')
+    latest().show({ status: 'paused' })
+    await vi.advanceTimersByTimeAsync(10 * CONTROLS_HIDE_MS)
+    expect(idle()).toBe(false)
+    latest().show({ status: 'playing' })
+    await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
+    expect(idle()).toBe(true)
+  })
+
+  it('a click on the picture pauses, a tap only shows and hides them, a swipe down closes', async () => {
+    await watch()
+    const surface = document.querySelector('.surface') as HTMLElement
+    const touch = (type: string, pointerType: string, clientX = 300, clientY = 100) =>
+      surface.dispatchEvent(
+        new PointerEvent(type, { pointerType, clientX, clientY, isPrimary: true, pointerId: 7, bubbles: true }),
+      )
+    const swipe = (x: number, y: number) => {
+      touch('pointerdown', 'touch')
+      touch('pointerup', 'touch', 300 + x, 100 + y)
+    }
+    touch('pointerdown', 'mouse')
+    touch('pointerup', 'mouse')
+    expect(latest().calls).toEqual(['toggle'])
+    swipe(0, 0)
+    await tick()
+    expect(idle()).toBe(true)
+    swipe(0, 79)
+    await tick()
+    expect(idle()).toBe(false)
+    swipe(100, 90)
+    expect([host.itemId, latest().calls]).toEqual(['film', ['toggle']])
+    swipe(20, 90)
+    expect(host.itemId).toBe('')
+    await expect.poll(() => router.path).toBe('/film/film')
+  })
+
+  it('a drag on the timeline seeks once, where it ends; a cancelled one does not', async () => {
+    const screen = await watch()
+    const slider = screen.getByRole('slider', { name: 'Position' }).element()
+    slider.setPointerCapture = () => {}
+    const { left, width } = slider.getBoundingClientRect()
+    const drag = (type: string, share = 0) =>
+      slider.dispatchEvent(new PointerEvent(type, { clientX: left + share * width, pointerId: 7, bubbles: true }))
+    drag('pointerdown', 0.1)
+    drag('pointermove', 0.3)
+    await expect.element(screen.getByText('3:00', { exact: true })).toBeVisible()
+    drag('pointercancel')
+    expect(latest().calls).toEqual([])
+    drag('pointerdown', 0.1)
+    drag('pointerup', 0.5)
+    drag('lostpointercapture')
+    expect(latest().calls).toEqual(['seek 300'])
+  })
+})
+
+describe('leaving', () => {
+  it('the film goes on in the mini player, unless it is over', async () => {
+    const screen = await watch()
+    await screen.unmount()
+    expect([host.itemId, host.placement]).toEqual(['film', 'mini'])
+    const again = await render(Player)
+    expect([host.placement, players.length]).toEqual(['full', 1])
+    latest().show({ status: 'ended' })
+    await again.unmount()
+    expect(host.itemId).toBe('')
+  })
+
+  it('a title that went to another device is not taken for a failure', async () => {
+    vi.useFakeTimers()
+    const screen = await watch()
+    latest().show({ status: 'buffering' })
+    await vi.advanceTimersByTimeAsync(14_000)
+    void host.close()
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(screen.getByRole('alert').elements()).toEqual([])
+  })
+
+  it('a film that does not come offers a way out', async () => {
+    vi.useFakeTimers()
+    const screen = await watch()
+    latest().show({ status: 'buffering' })
+    await vi.advanceTimersByTimeAsync(15_000)
+    expect(screen.getByRole('alert').element().textContent).toContain("This doesn't play right now")
+    press('Escape')
+    expect(host.itemId).toBe('')
+  })
+})

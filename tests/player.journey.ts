@@ -1,0 +1,92 @@
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
+import type { House, Visitor } from '../scripts/visit.ts'
+import { it } from './app.ts'
+
+const FILM = 'a-cure-for-echoes'
+
+/** Somebody who has seen all the tips. */
+async function viewer(visit: (visitor?: Visitor) => Promise<Page>, visitor: Visitor = {}): Promise<Page> {
+  const page = await visit({ as: 'anna@orvan.test', ...visitor })
+  await page.request.put('api/v1/me/hints', { data: { enabled: false } })
+  return page
+}
+
+const playsPast = (page: Page, seconds: number) =>
+  page.waitForFunction((wanted) => {
+    const video = document.querySelector('video')
+    return video && !video.paused && video.readyState > 2 && video.currentTime > wanted
+  }, seconds)
+
+const lastStop = (house: House) => house.control.playbackLog().findLast(({ kind }) => kind === 'stop')
+
+it('a film goes on while one browses, and after a reload', async ({ house, visit }) => {
+  const page = await viewer(visit)
+  await page.goto(`film/${FILM}`)
+  await page.getByRole('link', { name: 'Play', exact: true }).click()
+  await playsPast(page, 1)
+  await page.mouse.move(200, 200)
+  await page.getByRole('slider', { name: 'Position' }).click()
+  await playsPast(page, 1000)
+
+  await page.getByRole('button', { name: 'Minimise the player' }).click()
+  await page.getByRole('region', { name: 'Mini player' }).waitFor()
+  await page.getByRole('link', { name: 'Series' }).first().click()
+  await page.waitForURL('**/library/series')
+  await playsPast(page, 1000)
+
+  // The bar that offers a reload comes when the server is lost.
+  const cut = /\/(api|m)\//
+  await page.route(cut, (route) => route.abort())
+  await page.getByRole('link', { name: 'Films' }).first().click()
+  const reload = page.getByRole('status').getByRole('button', { name: 'Reload' })
+  await reload.waitFor()
+  await page.unroute(cut)
+  await reload.click()
+  await page.getByRole('region', { name: 'Mini player' }).waitFor()
+  await playsPast(page, 1000)
+
+  await page.getByRole('button', { name: 'Close the player' }).click()
+  await expect.poll(() => lastStop(house)?.body).toMatchObject({ position_s: expect.closeTo(3500, -3) })
+  expect(await page.locator('video').count()).toBe(0)
+})
+
+it('an episode leads to the next one', async ({ house, visit }) => {
+  const page = await viewer(visit)
+  const [first, second] = ['atlas-of-the-deep-s1e01', 'atlas-of-the-deep-s1e02']
+  const markers = [
+    { kind: 'intro' as const, start_s: 0, end_s: 30 },
+    { kind: 'credits' as const, start_s: 31, end_s: 40 },
+  ]
+  house.control.changeTitle({ item_id: first, seconds: 40, markers })
+  await page.goto(`play/${first}?t=0`)
+  await playsPast(page, 0)
+  await page.getByRole('button', { name: 'Skip intro' }).click()
+  await playsPast(page, 30)
+  await page.getByText(/^Next episode in \d s$/).waitFor()
+  await page.waitForURL(`**/play/${second}`)
+  await playsPast(page, 0)
+  expect(await page.title()).toContain('S1E2')
+})
+
+it('a remote steers the player', async ({ visit }) => {
+  const page = await viewer(visit, { device: 'tv' })
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  await page.goto(`play/${FILM}?t=100`)
+  await playsPast(page, 100)
+  await page.locator('.player.idle').waitFor()
+  // Without controls the arrows seek, and go on seeking once these are there.
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowRight')
+  await playsPast(page, 120)
+  expect(await focused()).toBe('Position')
+
+  await page.locator('.player.idle').waitFor()
+  await page.keyboard.press('ArrowUp')
+  await expect.poll(focused).toBe('Pause')
+  await page.keyboard.press('Enter')
+  await expect.poll(focused).toBe('Play')
+  await page.keyboard.press('Escape')
+  await page.waitForURL('**/home')
+  expect(await page.locator('video').evaluate((video) => (video as HTMLVideoElement).paused)).toBe(true)
+})
