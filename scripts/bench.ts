@@ -9,7 +9,8 @@ import { buildApart, openHouse } from './visit.ts'
 
 const RUNS = 7
 const TITLES = 20_000
-const SECTION = 'library/films?library=large'
+const SECTION = 'library/films?lib=large'
+const FEW = 200
 const TILE = '[data-grid] a'
 const TITLE = 'main h2'
 /** Opened and closed one after another, to see what stays in memory. */
@@ -187,18 +188,21 @@ const EPISODES = 60
 
 /** Notes in the page how long after the next press the first picture stands. */
 const watchPicture = () => {
-  const onPress = ({ timeStamp }: MouseEvent) => {
-    const observer = new MutationObserver(() => {
-      const video = document.querySelector('video')
-      if (!video) return
-      observer.disconnect()
-      video.requestVideoFrameCallback(() => {
-        ;(globalThis as Shown).shownAt = performance.now() - timeStamp
+  addEventListener(
+    'click',
+    ({ timeStamp }) => {
+      const observer = new MutationObserver(() => {
+        const video = document.querySelector('video')
+        if (!video) return
+        observer.disconnect()
+        video.requestVideoFrameCallback(() => {
+          ;(globalThis as Shown).shownAt = performance.now() - timeStamp
+        })
       })
-    })
-    observer.observe(document, { childList: true, subtree: true })
-  }
-  addEventListener('click', onPress, { capture: true, once: true })
+      observer.observe(document, { childList: true, subtree: true })
+    },
+    { capture: true, once: true },
+  )
 }
 
 /** From the press on Play until the first picture. */
@@ -265,8 +269,8 @@ const weighEvening = () =>
     }
     await page.goto(`play/${EPISODE}?t=0`)
     await plays()
-    await page.waitForLoadState('networkidle')
-    await watch(4)
+    // Here too the browser compiles first.
+    await watch(EPISODES / 2)
     const before = await weigh()
     await watch(EPISODES)
     return [before, await weigh()] as const
@@ -278,10 +282,13 @@ const print = (name: string, own: number, plain: number) =>
 
 try {
   house.control.addLibrary({ id: 'large', name: 'Large', titles: TITLES })
+  house.control.addLibrary({ id: 'small', name: 'Small', titles: FEW })
   console.log(`\n${`Median of ${RUNS} runs`.padEnd(30)}       Orvan  plain page    ratio\n`)
 
   print('start, signed in', await timeLoad('home', 'main a'), await timePlain('home', 'main a'))
-  print(`open ${TITLES} titles`, await timeFollow('home', SECTION, TILE), await timePlain(SECTION, TILE))
+  const many = await timeFollow('home', SECTION, TILE)
+  print(`open ${TITLES} titles`, many, await timePlain(SECTION, TILE))
+  print(`  as against ${FEW}`, many, await timeFollow('home', 'library/films?lib=small', TILE))
 
   const [title, before, after] = await withPage(async (page) => {
     await page.goto(SECTION)

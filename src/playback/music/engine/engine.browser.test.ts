@@ -178,6 +178,23 @@ test('a converted stream has its own time: only a place that is not loaded needs
   await until(() => expect([musicState.buffering, Math.floor(musicState.position)]).toEqual([false, 200]))
 })
 
+test('a track that keeps waiting for data goes on in a smaller form from where it was', async () => {
+  const server = await playAlbum(['a'])
+  await until(() => expect(musicState.position).toBeGreaterThan(0.5))
+  const element = elements().find((each) => !each.paused)
+  element?.dispatchEvent(new Event('waiting'))
+  expect(musicState.buffering).toBe(true)
+  await until(() => expect(server.calls('a/start')).toHaveLength(2))
+  const from = musicState.position
+  expect(server.calls('a/start')[1]?.body).toMatchObject({
+    ...{ force_transcode: true, bandwidth_bps: 200_000 },
+    start_s: expect.closeTo(from, 0),
+  })
+  await until(() => expect([musicState.playing, musicState.buffering]).toEqual([true, false]))
+  expect(element?.currentTime).toBeGreaterThan(0.5)
+  expect(server.calls('a/stop')).toHaveLength(1)
+})
+
 test('closing the bar tells the server once everything before it is written', async () => {
   const server = await playAlbum(['a', 'b'])
   const closing = engine.dismiss()

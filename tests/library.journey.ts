@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core'
+import { describe, expect } from 'vitest'
+import { it } from './app.ts'
+
+const more = (page: Page) => page.getByRole('main').getByRole('button', { name: 'More', exact: true })
+
+describe('the library', () => {
+  it('leads from home to a title, marks it watched, and back to the same place', async ({ visit }) => {
+    const page = await visit({ as: 'olga@orvan.test', device: 'phone' })
+    await page.goto('home')
+    const row = page.getByRole('region', { name: 'New films' })
+    const card = row.locator('[data-testid=home-card]:not(:has-text("Watched"))').nth(4)
+    await card.scrollIntoViewIfNeeded()
+    const name = await card.locator('.name').textContent()
+    const place = await page.evaluate(() => scrollY)
+    expect(place).toBeGreaterThan(0)
+    await card.click()
+
+    await page.getByRole('heading', { name: name ?? '' }).waitFor()
+    await more(page).click()
+    await page.getByRole('button', { name: 'Mark watched' }).click()
+    await more(page).click()
+    await page.getByRole('button', { name: 'Mark unwatched' }).waitFor()
+    await page.keyboard.press('Escape')
+
+    await page.goBack()
+    await row.getByRole('link', { name: `Watched ${name}` }).waitFor()
+    await expect.poll(() => page.evaluate(() => scrollY)).toBe(place)
+  })
+
+  it('finds a title while its name is typed', async ({ visit }) => {
+    const page = await visit({ as: 'daniel@orvan.test' })
+    await page.goto('search')
+    await page.getByRole('searchbox').pressSequentially('nosfer')
+    await page.getByRole('main').getByRole('link', { name: 'Nosferatu' }).click()
+    await page.getByRole('link', { name: 'Play' }).waitFor()
+    await page.goBack()
+    await page.getByRole('main').getByRole('link', { name: 'Nosferatu' }).waitFor()
+    expect(await page.getByRole('searchbox').inputValue()).toBe('nosfer')
+  })
+})

@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
+import { it } from './app.ts'
+
+const as = 'olga@orvan.test'
+
+const audio = (page: Page) =>
+  page.evaluate(() => {
+    const sounding = [...document.querySelectorAll<HTMLAudioElement>('#music-host audio')].filter(
+      (each) => !each.paused,
+    )
+    return sounding.map(({ src }) => new URL(src).protocol)
+  })
+
+it('plays an album track by track, and shows its queue on every device of the profile at once', async ({ visit }) => {
+  const page = await visit({ as })
+  await page.goto('album/arrivals')
+  await page.getByRole('button', { name: 'Play', exact: true }).click()
+  const bar = page.getByRole('region', { name: 'Music player' })
+  await bar.getByRole('button', { name: 'Pause' }).waitFor()
+  expect(await audio(page)).toEqual(['http:'])
+
+  // The next track is in memory before this one ends.
+  await page.waitForFunction(() => document.querySelector('#music-host audio[src^="blob:"]'))
+  await page.evaluate(() => {
+    for (const each of document.querySelectorAll<HTMLAudioElement>('#music-host audio')) {
+      if (!each.paused) each.currentTime = each.duration - 1
+    }
+  })
+  await bar.getByText('You Were the Weather').waitFor()
+  await expect.poll(() => audio(page)).toEqual(['blob:'])
+
+  const phone = await visit({ as, device: 'phone' })
+  await phone.goto('now-playing')
+  await phone.getByRole('heading', { name: 'You Were the Weather' }).waitFor()
+  await phone.getByRole('button', { name: 'Open the queue' }).click()
+  await phone.getByRole('button', { name: 'Remove Lowlands from the queue' }).click()
+  await bar.getByRole('link').click()
+  await page.getByText('8 tracks').waitFor()
+  await page.getByRole('button', { name: 'Shuffle' }).click()
+  await phone.getByText('Shuffle is on').waitFor()
+  // What plays is not disturbed by any of it.
+  expect(await audio(page)).toEqual(['blob:'])
+})
+
+it('offers to go on with the music until its bar is closed', async ({ visit }) => {
+  const page = await visit({ as: 'anna@orvan.test' })
+  await page.goto('album/black-nave')
+  await page.getByRole('button', { name: 'Play', exact: true }).click()
+  const bar = page.getByRole('region', { name: 'Music player' })
+  await bar.getByRole('button', { name: 'Pause' }).waitFor()
+  await page.goto('home')
+  await bar.getByRole('button', { name: 'Play', exact: true }).waitFor()
+  await bar.getByRole('button', { name: 'Close music player' }).click()
+  await bar.waitFor({ state: 'detached' })
+  await page.goto('library/music')
+  await page.getByRole('link', { name: 'Resume music' }).click()
+  await page.getByRole('heading', { name: 'Umbrella Days' }).waitFor()
+  expect(await bar.count()).toBe(0)
+})
