@@ -22,6 +22,7 @@ export default defineConfig({
           ...always,
           name: 'plain',
           environment: 'node',
+          setupFiles: ['src/core/testing/patience.ts'],
           include: ['{src,local-server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
         },
@@ -34,7 +35,7 @@ export default defineConfig({
           name: 'browser',
           sequence: { groupOrder: 1 },
           include: ['src/**/*.browser.test.ts'],
-          setupFiles: ['src/core/testing/setup.ts'],
+          setupFiles: ['src/core/testing/patience.ts', 'src/core/testing/setup.ts'],
           browser: {
             enabled: true,
             headless: true,

@@ -38,15 +38,15 @@ test('typing sends what is left when it pauses, and old results stay until the n
   const slow = deferred<object>()
   const screen = await open({ [path('ab')]: page(hit('Abbey')), [path('abc')]: () => slow.promise })
   await screen.field.fill('ab')
-  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']), 10_000)
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
   await userEvent.keyboard(' ')
   expect(router.search).toBe('?q=ab+')
   await screen.field.fill('abc')
-  await vi.waitFor(() => expect(screen.searches()).toEqual([path('ab'), path('abc')]), 10_000)
+  await vi.waitFor(() => expect(screen.searches()).toEqual([path('ab'), path('abc')]))
   expect(screen.names()).toEqual(['Abbey'])
   expect(screen.container.querySelector('[aria-busy=true]')).not.toBeNull()
   slow.resolve(page(hit('Alphabet')))
-  await vi.waitFor(() => expect(screen.names()).toEqual(['Alphabet']), 10_000)
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Alphabet']))
 })
 
 test('an answer that comes too late is dropped, also after Enter has searched at once', async () => {
@@ -55,7 +55,7 @@ test('an answer that comes too late is dropped, also after Enter has searched at
   await userEvent.keyboard('a{Enter}')
   expect(screen.searches().at(-1)).toEqual(path('a'))
   await userEvent.keyboard('b{Enter}')
-  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']), 10_000)
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
   const sent = screen.searches().length
   slow.resolve(page(hit('Atlas')))
   await userEvent.keyboard('{Enter}')
@@ -77,7 +77,7 @@ test('results come in groups, and a name searches for itself', async () => {
     [path('Ada%20Salt')]: page(),
   })
   await screen.field.fill('salt')
-  await vi.waitFor(() => expect(screen.names()).toEqual(['Salt', 'Salt, part 2', 'Salt Flats']), 10_000)
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Salt', 'Salt, part 2', 'Salt Flats']))
   expect(screen.container.querySelector('[data-id="Salt, part 2"]')?.getAttribute('href')).toBe('/series/s')
   expect(screen.container.textContent).not.toContain('Salt Pictures')
   await screen.getByRole('button', { name: 'Ada Salt 2 titles' }).click()
@@ -94,7 +94,7 @@ test('further pages come by themselves, one that fails only when asked again', a
   await expect.element(screen.getByText('The next results did not load.')).toBeVisible()
   more = page(hit('Atlas'))
   await screen.getByRole('button', { name: 'Try again' }).click()
-  await vi.waitFor(() => expect(screen.names()).toEqual(['Atlas']), 10_000)
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Atlas']))
   expect(screen.searches()).toHaveLength(3)
 })
 
@@ -105,24 +105,24 @@ test('the address decides, also on the way back', async () => {
   await expect.element(screen.getByText('The search did not work.', { exact: false })).toBeVisible()
   answer = page(hit('Abbey'))
   await screen.getByRole('button', { name: 'Try again' }).click()
-  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']), 10_000)
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
 
   router.go('/search')
   await expect.element(screen.getByRole('button', { name: 'Search for lighthouse' })).toBeVisible()
   await expect.element(screen.field).toHaveValue('')
   await screen.getByRole('button', { name: 'Drama' }).click()
-  await vi.waitFor(() => expect(screen.searches().at(-1)).toBe(path('Drama')), 10_000)
+  await vi.waitFor(() => expect(screen.searches().at(-1)).toBe(path('Drama')))
 })
 
 test('coming back from a title finds the results as they were', async () => {
   const answers = { [path('ab')]: page(hit('Abbey')) }
   const first = await open(answers)
   await first.field.fill('ab')
-  await vi.waitFor(() => expect(first.names()).toEqual(['Abbey']), 10_000)
+  await vi.waitFor(() => expect(first.names()).toEqual(['Abbey']))
   router.go('/film/Abbey')
   await first.unmount()
 
   router.go('/search?q=ab', true)
   const again = await open({ [path('ab')]: () => deferred().promise })
-  await vi.waitFor(() => expect(again.names()).toEqual(['Abbey']), 10_000)
+  await vi.waitFor(() => expect(again.names()).toEqual(['Abbey']))
 })
