@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
+import type { CatalogueTitle } from '../src/discover/records.ts'
 import { it } from './app.ts'
 
 const more = (page: Page) => page.getByRole('main').getByRole('button', { name: 'More', exact: true })
@@ -8,7 +9,7 @@ describe('the library', () => {
   it('leads from home to a title, marks it watched, and back to the same place', async ({ visit }) => {
     const page = await visit({ as: 'olga@orvan.test', device: 'phone' })
     await page.goto('home')
-    const row = page.getByRole('region', { name: 'New films' })
+    const row = page.getByRole('region', { name: 'New in films' })
     const card = row.locator('[data-testid=home-card]:not(:has-text("Watched"))').nth(4)
     await card.scrollIntoViewIfNeeded()
     const name = await card.locator('.name').textContent()
@@ -37,5 +38,20 @@ describe('the library', () => {
     await page.goBack()
     await page.getByRole('main').getByRole('link', { name: 'Nosferatu' }).waitFor()
     expect(await page.getByRole('searchbox').inputValue()).toBe('nosfer')
+  })
+
+  it('shows a requested title as its own as soon as it has arrived', async ({ house, visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    const found = await page.context().request.get('api/v1/discover/find?kind=film&q=from')
+    const { items } = await found.json()
+    const { ref } = items.find((card: CatalogueTitle) => !card.in_library && !card.request)
+    await page.goto(`discover/title/${encodeURIComponent(ref)}`)
+    await page.getByRole('button', { name: 'Request', exact: true }).click()
+    await page.getByRole('status', { name: 'Request status' }).waitFor()
+    await page.getByRole('button', { name: 'Request', exact: true }).waitFor({ state: 'detached' })
+
+    house.control.arrive(ref)
+    await page.getByRole('link', { name: 'Play', exact: true }).waitFor()
+    await page.getByRole('status', { name: 'Request status' }).waitFor({ state: 'detached' })
   })
 })
