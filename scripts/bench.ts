@@ -69,7 +69,7 @@ const timeLoad = (address: string, selector: string) =>
   })
 
 /** From the press on a link inside the application until the element stands. */
-const timeFollow = (from: string, path: string, selector: string) =>
+const timeFollow = (from: string, path: string, selector: string, as?: string) =>
   withPage(async (page) => {
     const follow = async () => {
       await page.goto(from)
@@ -87,7 +87,7 @@ const timeFollow = (from: string, path: string, selector: string) =>
     }
     await follow()
     return median(follow)
-  })
+  }, as)
 
 /** Work of the page's main thread while it scrolls down. */
 async function timeScroll(page: Page): Promise<number> {
@@ -288,7 +288,7 @@ try {
   print('start, signed in', await timeLoad('home', 'main a'), await timePlain('home', 'main a'))
   const many = await timeFollow('home', SECTION, TILE)
   print(`open ${TITLES} titles`, many, await timePlain(SECTION, TILE))
-  print(`  as against ${FEW}`, many, await timeFollow('home', 'library/films?lib=small', TILE))
+  print(`  as against ${FEW}`, many, await timeFollow('home', 'library/films?lib=small', TILE, VIEWER))
 
   const [title, before, after] = await withPage(async (page) => {
     await page.goto(SECTION)

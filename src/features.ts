@@ -8,6 +8,8 @@ const settings: ScreenLoader = () => import('./accounts/settings/SettingsEntry.s
 const title: ScreenLoader = () => import('./library/title/Title.svelte')
 const browse: ScreenLoader = () => import('./library/browse/Browse.svelte')
 
+const nothingOffline = plain(() => import('./offline/Nothing.svelte'))
+
 provideFeatures({
   screens: {
     signin: auth,
@@ -24,6 +26,7 @@ provideFeatures({
     apps: settings,
     subtitles: plain(() => import('./playback/subtitles/Subtitles.svelte')),
     who: plain(() => import('./accounts/profiles/Who.svelte')),
+    trip: () => import('./core/shell/Offline.svelte'),
     home: () => import('./library/home/Home.svelte'),
     search: plain(() => import('./library/search/Search.svelte')),
     player: plain(() => import('./playback/video/screen/Player.svelte')),
@@ -46,6 +49,8 @@ provideFeatures({
   miniPlayer: () => import('./playback/video/mini/MiniPlayer.svelte'),
   restorePlayback: () => import('./playback/restore.ts'),
   musicHost: () => import('./playback/music/bar/MusicHost.svelte'),
+  downloadsScreen: nothingOffline,
+  offlineShelf: nothingOffline,
   offlineManager: async () => (await import('./offline/offline.svelte.ts')).offline,
   itemMenu: () => import('./library/menu/ItemMenu.svelte'),
   profileMenu: () => import('./accounts/profiles/menu.ts'),

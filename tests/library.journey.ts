@@ -13,8 +13,9 @@ describe('the library', () => {
     const card = row.locator('[data-testid=home-card]:not(:has-text("Watched"))').nth(4)
     await card.scrollIntoViewIfNeeded()
     const name = await card.locator('.name').textContent()
-    const place = await page.evaluate(() => scrollY)
-    expect(place).toBeGreaterThan(0)
+    const place = () => page.evaluate(() => scrollY)
+    const [left, before] = [await card.boundingBox(), await place()]
+    expect(before).toBeGreaterThan(0)
     await card.click()
 
     await page.getByRole('heading', { name: name ?? '' }).waitFor()
@@ -25,8 +26,10 @@ describe('the library', () => {
     await page.keyboard.press('Escape')
 
     await page.goBack()
-    await row.getByRole('link', { name: `Watched ${name}` }).waitFor()
-    await expect.poll(() => page.evaluate(() => scrollY)).toBe(place)
+    const seen = row.getByRole('link', { name: `Watched ${name}` })
+    await seen.waitFor()
+    await expect.poll(place).toBe(before)
+    expect(await seen.boundingBox()).toEqual(left)
   })
 
   it('finds a title while its name is typed', async ({ visit }) => {
@@ -52,6 +55,6 @@ describe('the library', () => {
 
     house.control.arrive(ref)
     await page.getByRole('link', { name: 'Play', exact: true }).waitFor()
-    await page.getByRole('status', { name: 'Request status' }).waitFor({ state: 'detached' })
+    await expect.poll(() => page.getByRole('status', { name: 'Request status' }).textContent()).toContain('Available')
   })
 })

@@ -61,6 +61,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
     if (request.state === 'available') {
       delete request.progress
       delete request.eta
+      delete request.observation
       brought.add(request.behind.entry.item.id)
       library.arrive(request.behind.entry, request.seasons)
     }

@@ -29,8 +29,12 @@ export const offline: Offline = {
   supported: false,
   status: 'unavailable',
   start: async () => {
-    const { startUpdates } = await import('../core/updates/prompt.ts')
-    await startUpdates().catch((error: unknown) => console.error('update watcher', error))
+    try {
+      const { startUpdates } = await import('../core/updates/prompt.ts')
+      await startUpdates()
+    } catch (error) {
+      console.error('update watcher', error)
+    }
   },
   wake: () => {},
   find: () => undefined,

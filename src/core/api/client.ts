@@ -265,7 +265,7 @@ export function createPageClient<C>(recover = true): C {
   client.use({
     async onResponse({ request, response }) {
       if (await endsSession(request, response)) session.expired(sent.get(request))
-      void checkRefusal(response)
+      checkRefusal(response).catch((error) => console.error('refusal', error))
     },
   })
   return client as C

@@ -68,7 +68,7 @@ const absent = () => Promise.reject(new Error('not part of this build'))
 
 export const features: Features = {
   screens: {},
-  setupWizard: absent,
+  setupWizard: () => import('./Unbuilt.svelte'),
   publicRoot: absent,
   stepUp: absent,
   deviceCode: absent,

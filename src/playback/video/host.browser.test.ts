@@ -118,6 +118,10 @@ describe('episodes', () => {
     latest().show({ position: 575 })
     await pass(20)
     expect([host.itemId, host.card.still, latest().calls]).toEqual(['e4', true, ['pause']])
+    latest().show({ position: 585, status: 'paused' })
+    host.touched()
+    await pass(5)
+    expect(host.card.still).toBe(true)
 
     host.stillWatching()
     expect([host.card.still, host.card.remaining, latest().calls.at(-1)]).toEqual([false, 10, 'play'])

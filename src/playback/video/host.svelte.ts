@@ -340,7 +340,9 @@ class VideoHost {
       seasonOffsetS: snap.plan?.season_credits_offset_s,
     })
     const asked = this.card.still
-    const still = up && card.remaining > 0 && this.#chain >= UNATTENDED
+    // On the way to an answer people touch the player; only playing on makes the question needless.
+    const open = this.#chain >= UNATTENDED || (asked && snap.status !== 'playing')
+    const still = up && card.remaining > 0 && open
     const { atBoundary } = card
     this.card = up ? { up, atBoundary, remaining: still ? 0 : card.remaining, still } : NO_CARD
     if (still && !asked) this.controller?.pause()

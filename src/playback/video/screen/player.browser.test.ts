@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-svelte'
 import { router } from '../../../core/app/router.svelte.ts'
 import { i18n } from '../../../core/i18n/i18n.svelte.ts'
 import { answerApi } from '../../../core/testing/api.ts'
+import { car } from '../../../core/tv/car.svelte.ts'
 import { host } from '../host.svelte.ts'
 import { latest, players } from '../testing.ts'
 import { playerVolume } from '../volume.svelte.ts'
@@ -11,6 +12,10 @@ import { CONTROLS_HIDE_MS } from './auto-hide.ts'
 import Player from './Player.svelte'
 
 vi.mock('../player.ts', () => import('../testing.ts'))
+vi.mock('../../../core/tv/car.svelte.ts', async (original) => {
+  const { Car } = await original<typeof import('../../../core/tv/car.svelte.ts')>()
+  return { Car, car: new Car(true) }
+})
 
 const film = { id: 'film', kind: 'film', name: 'Lighthouse' }
 
@@ -146,6 +151,18 @@ describe('controls', () => {
     drag('lostpointercapture')
     expect(latest().calls).toEqual(['seek 300'])
   })
+})
+
+it('after a drive the film goes on where it was, as privately as before', async () => {
+  const screen = await watch()
+  host.setPrivate(true)
+  await tick()
+  car.setManual(true)
+  await host.close()
+  await expect.element(screen.getByText('Video is off while driving')).toBeVisible()
+  expect(host.itemId).toBe('')
+  car.setManual(false)
+  await expect.poll(() => latest().opened?.[1]).toMatchObject({ startS: undefined, private: true })
 })
 
 describe('leaving', () => {
