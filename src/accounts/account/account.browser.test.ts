@@ -105,6 +105,19 @@ describe('the name and the picture', () => {
   })
 })
 
+test('what could not be read is read again once the server is back', async () => {
+  const { table } = await open({
+    'GET /me/passkeys': refusal(503, 'unavailable'),
+    'GET /me/security': refusal(503, 'unavailable'),
+  })
+  await expect.element(page.getByText("Couldn't load the passkeys.")).toBeVisible()
+  Object.assign(table, { 'GET /me/passkeys': { items: [] }, 'GET /me/security': security })
+  dispatchEvent(new Event('offline'))
+  dispatchEvent(new Event('online'))
+  await expect.element(page.getByText('No passkeys yet.')).toBeVisible()
+  await expect.element(section('Sign-in protection').getByText('Sign in with the password')).toBeVisible()
+})
+
 describe('the e-mail', () => {
   test('its change is confirmed by mail; a refusal stands by what it is about', async () => {
     let refused: Response | undefined = refusal(422, 'validation_failed')
@@ -207,6 +220,8 @@ describe('the sign-in protection', () => {
     confirmPasskey()
     await section('Sign-in protection').getByRole('button', { name: 'Turn off' }).click()
     await expect.element(page.getByText('were signed out: 2.')).toBeVisible()
+    // It took the place of the button that was pressed.
+    await expect.element(section('Sign-in protection').getByRole('button', { name: 'Turn on' })).toHaveFocus()
     expect(last('PUT /me/security/password-signin')).toEqual({ enabled: false, passkey: assertion })
     await expect.element(section('Password').getByText('Password sign-in is off.')).toBeVisible()
     expect(button('Change the password').elements()).toEqual([])

@@ -9,6 +9,18 @@ export function focusFirst(place: Element | null | undefined): void {
   control?.focus()
 }
 
+/** A press often disables or replaces its own button. The answer gives the focus back to it, or to what is there now. */
+export function holdFocus(): () => void {
+  const pressed = document.activeElement
+  const place = pressed?.parentElement
+  if (!(pressed instanceof HTMLElement) || pressed === document.body) return () => {}
+  return () =>
+    void tick().then(() => {
+      if (document.activeElement === document.body) pressed.focus()
+      if (document.activeElement === document.body) focusFirst(place)
+    })
+}
+
 /** For what takes the place of the button that was pressed: the focus moves in, and back once it is gone. */
 export const inPlace: Attachment = (element) => {
   const place = element.parentElement

@@ -1,6 +1,7 @@
 import type { Message } from '../../core/api/errors.ts'
 import { errorMessage } from '../../core/api/present.ts'
 import { Attempt, ensureServerTexts } from '../signin/attempt.svelte.ts'
+import { holdFocus } from './in-place.ts'
 
 /** The browser's prompt was closed by the user, who knows. */
 const isCancelled = (error: unknown) => error instanceof Error && error.name === 'PasskeyCancelled'
@@ -27,11 +28,14 @@ export class PanelState extends Attempt {
   ): Promise<boolean> {
     if (this.busy) return false
     this.notice = undefined
-    return this.run(
+    const giveBackFocus = holdFocus()
+    const done = await this.run(
       async () => {
         this.notice = await action()
       },
       (error) => (isCancelled(error) ? undefined : refused(error)),
     )
+    giveBackFocus()
+    return done
   }
 }

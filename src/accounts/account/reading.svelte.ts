@@ -1,6 +1,10 @@
+import { connectivity } from '../../core/app/connectivity.svelte.ts'
 import { keepFocus } from '../../core/tv/focus.ts'
 
-/** Something a panel shows from the server. It is read again after every change, and only the newest answer counts. */
+/**
+ * Something a panel shows from the server, made while the panel is. It is read again after every change and, if it
+ * failed, once the server is back; only the newest answer counts.
+ */
 export class Reading<T> {
   value = $state.raw<T>()
   /** The last reading failed; what was there before stays. */
@@ -11,6 +15,11 @@ export class Reading<T> {
 
   constructor(read: () => Promise<T>) {
     this.#read = read
+    $effect(() =>
+      connectivity.onRecovery(() => {
+        if (this.failed) void this.load()
+      }),
+    )
   }
 
   async load(): Promise<void> {

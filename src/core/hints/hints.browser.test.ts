@@ -114,18 +114,6 @@ describe('the bubble', () => {
     await expect.poll(bubbles).toEqual(['swipe_close'])
   })
 
-  it('one comes first when two are due at the same moment', async () => {
-    let arrive = () => {}
-    travel = () =>
-      new Promise<void>((resolve) => {
-        arrive = resolve
-      })
-    await show('skip_30')
-    await show('swipe_close')
-    arrive()
-    await expect.poll(bubbles).toEqual(['skip_30'])
-  })
-
   it('asks anew for another profile', async () => {
     await show('skip_30')
     await expect.poll(bubbles).toEqual(['skip_30'])

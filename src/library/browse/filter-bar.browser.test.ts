@@ -84,6 +84,13 @@ describe('the search field', () => {
     expect(onsearch.mock.calls).toEqual([['salt'], ['salty']])
   })
 
+  test('is cleared at once and keeps the focus', async () => {
+    const { container, field, onsearch } = await open('salt')
+    container.querySelector('button')?.click()
+    expect(onsearch.mock.calls).toEqual([['']])
+    expect(document.activeElement).toBe(field)
+  })
+
   test('sends nothing when nothing changed, and nothing after it has gone', async () => {
     const { type, onsearch, unmount } = await open('')
     type('   ')

@@ -1,10 +1,15 @@
 import { tick } from 'svelte'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
+import { type Profile, profileState } from '../../../core/app/profiles.svelte.ts'
 import { router } from '../../../core/app/router.svelte.ts'
+import { hints } from '../../../core/hints/hints.svelte.ts'
 import { i18n } from '../../../core/i18n/i18n.svelte.ts'
 import { answerApi } from '../../../core/testing/api.ts'
 import { car } from '../../../core/tv/car.svelte.ts'
+import type { PlaybackSnapshot } from '../../core/playback.ts'
+import { aPlan } from '../../core/testing.ts'
+import type { PlanSubtitleTrack } from '../../records.ts'
 import { host } from '../host.svelte.ts'
 import { latest, players } from '../testing.ts'
 import { playerVolume } from '../volume.svelte.ts'
@@ -22,7 +27,11 @@ const film = { id: 'film', kind: 'film', name: 'Lighthouse' }
 beforeEach(async () => {
   await i18n.ready()
   await i18n.ensure('player')
-  answerApi({ 'GET /items/film': film, 'GET /me/private': { item_ids: [] } })
+  answerApi({
+    'GET /items/film': film,
+    'GET /me/private': { item_ids: [] },
+    'GET /me/hints': { enabled: true, dismissed: [] },
+  })
   router.go('/film/film')
   router.go('/play/film?t=90')
 })
@@ -35,10 +44,10 @@ afterEach(async () => {
 })
 
 /** The player with a film that plays. */
-async function watch() {
+async function watch(more: Partial<PlaybackSnapshot> = {}) {
   const screen = await render(Player)
   await expect.poll(() => latest().opened).toBeTruthy()
-  latest().show({})
+  latest().show(more)
   await tick()
   return screen
 }
@@ -163,6 +172,24 @@ it('after a drive the film goes on where it was, as privately as before', async 
   expect(host.itemId).toBe('')
   car.setManual(false)
   await expect.poll(() => latest().opened?.[1]).toMatchObject({ startS: undefined, private: true })
+})
+
+it('tips come one at a time, though several are due at once', async () => {
+  profileState.set({ items: [{ id: 'anna', selected: true } as Profile], max: 8 })
+  await hints.ensure()
+  const subtitleTracks = [1, 2].map((index) => ({ index, delivery: 'sidecar' }) as PlanSubtitleTrack)
+  const plan = aPlan({ markers: [{ kind: 'intro', start_s: 110, end_s: 120 }] })
+  const screen = await watch({ plan, subtitleTracks })
+  const tip = () => [...document.querySelectorAll<HTMLElement>('[data-hint]')].map((each) => each.dataset.hint)
+  latest().show({ plan, subtitleTracks, position: 111 })
+  await expect.poll(tip).toEqual(['dual_subtitles'])
+  await screen.getByRole('button', { name: 'Got it' }).click()
+  await expect.poll(tip).toEqual(['skip_pill'])
+  await screen.getByRole('button', { name: 'Skip intro' }).click()
+  expect(latest().calls).toEqual(['seek 120'])
+  await expect.poll(tip).toEqual(['fold_player'])
+  profileState.clear()
+  hints.clear()
 })
 
 describe('leaving', () => {
