@@ -1,6 +1,7 @@
 import type { AccountsExchanges } from '../src/accounts/exchanges.ts'
 import type { DiscoverExchanges, RequestsExchanges } from '../src/discover/exchanges.ts'
 import type { HomeExchanges, LibraryExchanges, SearchExchanges, UpkeepExchanges } from '../src/library/exchanges.ts'
+import type { NotificationsExchanges } from '../src/notifications/exchanges.ts'
 import type { PlaybackExchanges } from '../src/playback/exchanges.ts'
 import type { MusicExchanges } from '../src/playback/music/exchanges.ts'
 import type { SocialExchanges } from '../src/social/exchanges.ts'
@@ -12,6 +13,7 @@ import type { AnyHandlers, Feature, Handlers } from './handlers.ts'
 import type { Household } from './household.ts'
 import { libraryFeature } from './library/index.ts'
 import { createLibrary } from './library/library.ts'
+import { notificationsFeature } from './notifications/index.ts'
 import { playbackFeature } from './playback/index.ts'
 import { createFriends } from './social/friends.ts'
 import { socialFeature } from './social/index.ts'
@@ -25,6 +27,7 @@ type Exchanges = AccountsExchanges &
   DiscoverExchanges &
   RequestsExchanges &
   SocialExchanges &
+  NotificationsExchanges &
   PlaybackExchanges &
   MusicExchanges
 
@@ -37,15 +40,17 @@ export function createFeatures(household: Household) {
   const library = libraryFeature(household, titles, { requests, catalogue, friends })
   const discover = discoverFeature(titles, catalogue, requests)
   const social = socialFeature(household, titles, friends)
+  const notifications = notificationsFeature(household)
   const playback = playbackFeature(household, titles)
   const handlers: Handlers<Exchanges> = {
     ...accounts.handlers,
     ...library.handlers,
     ...discover.handlers,
     ...social.handlers,
+    ...notifications.handlers,
     ...playback.handlers,
   }
-  const features: Pick<Feature<Exchanges>, 'open' | 'media'>[] = [accounts, playback]
+  const features: Pick<Feature<Exchanges>, 'open' | 'media'>[] = [accounts, notifications, playback]
   return {
     handlers: handlers as AnyHandlers,
     open: new Set<string>(features.flatMap(({ open = [] }) => open)),

@@ -148,6 +148,18 @@ describe('mailed links', () => {
     expect(elsewhere.url()).toContain('next=%2Ffriends')
   })
 
+  it('the link below a notification stops the mails', async ({ house, visit }) => {
+    const page = await visit()
+    const { path } = house.control.mails('tom@orvan.test').find((mail) => mail.path?.includes('unsubscribe')) ?? {}
+    await page.goto(`${path}`.slice(1))
+    await page.getByRole('button', { name: 'Unsubscribe' }).click()
+    await page.getByRole('heading', { name: 'You are unsubscribed' }).waitFor()
+    await page.goto('unsubscribe?t=guessed')
+    await page.getByRole('button', { name: 'Unsubscribe' }).click()
+    await page.getByRole('heading', { name: 'This link does not work' }).waitFor()
+    expect(await page.getByRole('button', { name: 'Unsubscribe' }).count()).toBe(0)
+  })
+
   it('a dead link says so', async ({ visit }) => {
     const page = await visit()
     await page.goto('email-change/confirm?token=gone')
