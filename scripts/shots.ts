@@ -33,23 +33,28 @@ const wanted = chosen(
 
 /** Something real to show on the screens of one title, list or person. */
 async function findSamples(request: APIRequestContext): Promise<Record<string, string | undefined>> {
-  const first = async (path: string): Promise<{ id?: string; ref?: string } | undefined> => {
+  type Sample = { id?: string; catalog_ref?: string }
+  const all = async (path: string): Promise<Sample[]> => {
     const answer = await request.get(`api/v1/${path}`)
-    return answer.ok() ? (await answer.json()).items?.[0] : undefined
+    return answer.ok() ? ((await answer.json()).items ?? []) : []
   }
+  const first = async (path: string) => (await all(path))[0]
   const libraries = await request.get('api/v1/libraries')
   const { items } = libraries.ok() ? await libraries.json() : { items: [] }
   const inLibrary = async (kind: string, view = 'titles') => {
     const library = items.find((each: { kind: string }) => each.kind === kind)
-    return library && (await first(`libraries/${library.id}/items?limit=1&view=${view}`))?.id
+    return library ? all(`libraries/${library.id}/items?limit=60&view=${view}`) : []
   }
-  const film = await inLibrary('movies')
+  // Requested titles stand in the listing too, but only the catalogue has a page for them.
+  const idIn = async (kind: string, view?: string) => (await inLibrary(kind, view)).find(({ id }) => id)?.id
+  const film = await idIn('movies')
   return {
     film,
     player: film,
-    series: await inLibrary('series'),
-    album: await inLibrary('music', 'albums'),
-    artist: await inLibrary('music', 'artists'),
+    series: await idIn('series'),
+    discoveryTitle: (await inLibrary('series')).find((each) => each.catalog_ref)?.catalog_ref,
+    album: await idIn('music', 'albums'),
+    artist: await idIn('music', 'artists'),
     collection: (await first('collections?limit=1'))?.id,
     list: (await first('me/lists'))?.id,
   }

@@ -42,6 +42,23 @@ describe('the start of the built page', () => {
     expect(await page.$eval(`link[href="${sheet}"]`, (link) => (link as HTMLLinkElement).sheet)).toBeNull()
   })
 
+  it.for([
+    { what: 'the texts', device: 'desktop', file: /core\.en-[^/]*\.js/ },
+    { what: 'the focus engine of a TV', device: 'tv', file: /engine-[^/]*\.js/ },
+  ] as const)(
+    'says in the language of the user that $what could not be loaded',
+    async ({ device, file }, { visit }) => {
+      const page = await visit({ device })
+      await page.route(file, (route) => route.abort())
+      await page.goto('')
+      await page.getByRole('heading', { name: 'Orvan could not start' }).waitFor()
+      await page.unroute(file)
+      await page.keyboard.press('Enter')
+      await page.getByRole('heading', { name: /Welcome|Sign in with your phone/ }).waitFor()
+      expect(await page.getByText('could not start').count()).toBe(0)
+    },
+  )
+
   it('loads a broken piece of the frame again from a fresh address', async ({ visit }) => {
     const page = await visit({ as: 'olga@orvan.test' })
     await page.route(/SideRail-[^?]*$/, (route) => route.fulfill({ status: 502 }))

@@ -1,17 +1,11 @@
 import { call, type Message } from '../../core/api/client.ts'
 import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import type { BrowserSignIn } from '../../core/platform/shell-platform.ts'
 import type { AccountsClient } from '../api/client.ts'
 import type { SignInReply } from '../records.ts'
 import { toBase64url } from './base64url.ts'
 import { authErrorMessage, isUnauthorized } from './checks.ts'
 import { oidcErrorMessage, oidcStartUrl } from './providers.ts'
-
-/** What a native shell offers for signing in through the system browser. */
-export interface BrowserSignIn {
-  open(url: string): Promise<unknown>
-  /** Calls back with the query of every return to the application; settles once it listens. */
-  onReturn(callback: (query: string) => void): Promise<unknown>
-}
 
 export type ShellSignIn = { signIn: SignInReply; error?: never } | { error: Message; signIn?: never }
 

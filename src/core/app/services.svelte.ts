@@ -29,8 +29,8 @@ export function startServices(): void {
 
   $effect(() => {
     // Another profile has other notifications, so a switch starts the sync afresh.
-    const profile = `${activeProfile.name} ${activeProfile.color}`
-    if (!signIn || activeProfile.status !== 'ready' || !profile || !mayNotify()) return
+    void [activeProfile.name, activeProfile.color]
+    if (!signIn || activeProfile.status !== 'ready' || !mayNotify()) return
     return startWithAsyncStop(async () => (await features.pushSync()).startPushSync())
   })
 }

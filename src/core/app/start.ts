@@ -5,8 +5,8 @@ import { screenLoader } from '../shell/screens.ts'
 import { focusReady } from '../tv/ready.ts'
 import '../ui/base.css'
 import AppRoot from './AppRoot.svelte'
+import { bootStep, showBootFailure } from './boot-failure.ts'
 import { bootInfo } from './boot-info.ts'
-import { bootStep, showBootFailure } from './milestones.ts'
 import { router } from './router.svelte.ts'
 import { seedProbes } from './server.ts'
 
@@ -27,8 +27,11 @@ export async function start(): Promise<void> {
     screenLoader('home')().catch(() => {})
     i18n.ensure('home').catch(() => {})
   }
-  const ready = await bootStep(() => i18n.ready())
-  await focusReady
+  const ready = await bootStep(async () => {
+    // Without its focus engine nothing on a TV can be reached.
+    const [texts] = await Promise.all([i18n.ready(), focusReady])
+    return texts
+  })
   if (!ready) return showBootFailure(target, () => location.reload())
   target.replaceChildren()
   mount(AppRoot, { target, props: { early: probes !== undefined } })

@@ -30,8 +30,6 @@ export interface Features {
   /** By route id; routes with the same loader keep the same instance of their screen. */
   screens: Record<string, ScreenLoader>
   setupWizard: Piece
-  /** The page of a public link, for visitors without an account. */
-  publicRoot: Piece
 
   /** Repeats a refused administration request once the user has confirmed who they are. */
   stepUp: () => Promise<{ retry(answer: Response, resend: () => Promise<Response>): Promise<Response> }>
@@ -69,7 +67,6 @@ const absent = () => Promise.reject(new Error('not part of this build'))
 export const features: Features = {
   screens: {},
   setupWizard: () => import('./Unbuilt.svelte'),
-  publicRoot: absent,
   stepUp: absent,
   deviceCode: absent,
   profileMenu: absent,

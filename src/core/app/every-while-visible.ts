@@ -1,6 +1,3 @@
-/** How often live parts of a screen are read again. */
-export const homeRefreshMs = 30_000
-
 /** Repeats a task while the page is visible, and at once when it comes back into view. Answers how to stop. */
 export function everyWhileVisible(run: () => void, ms: number, page: Document = document): () => void {
   let timer: ReturnType<typeof setInterval> | undefined
