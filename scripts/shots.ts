@@ -46,7 +46,8 @@ async function findSamples(request: APIRequestContext): Promise<Record<string, s
     return library ? all(`libraries/${library.id}/items?limit=60&view=${view}`) : []
   }
   // Requested titles stand in the listing too, but only the catalogue has a page for them.
-  const idIn = async (kind: string, view?: string) => (await inLibrary(kind, view)).find(({ id }) => id)?.id
+  const idIn = async (kind: string, view?: string) =>
+    (await inLibrary(kind, view)).find(({ catalog_ref }) => !catalog_ref)?.id
   const film = await idIn('movies')
   return {
     film,
