@@ -55,16 +55,17 @@ const plan = (item_id: string, more: Partial<PlaybackPlan>): PlaybackPlan => ({
 type Given = Partial<PlaybackPlan> | Response | undefined
 
 interface Options {
-  /** How long each track is; 30 seconds unless said. */
-  seconds?: Record<string, number>
   /** Answers a start instead of the plan. */
   start?: (itemId: string, sent: Sent) => Given | Promise<Given>
   /** Called before a change is looked at. */
   before?: (sent: Sent) => unknown
 }
 
+/** How long every track is. */
+const TRACK_S = 30
+
 /** A server with a queue that behaves: entries are `e1`, `e2` … for the tracks `a`, `b` … */
-export function queueServer(ids: string[], { seconds = {}, start, before }: Options = {}) {
+export function queueServer(ids: string[], { start, before }: Options = {}) {
   let made = 0
   const entryOf = (id: string): QueueEntry => ({ id: `e${++made}`, item: track(id) })
   const queue: MusicQueue = { entries: [], position_s: 0, shuffle: false, repeat: 'off', version: 1 }
@@ -125,7 +126,7 @@ export function queueServer(ids: string[], { seconds = {}, start, before }: Opti
   for (const id of ['a', 'b', 'c', 'd', 'e', 'f']) {
     answers[`POST /playback/${id}/start`] = async (sent) => {
       const given = await start?.(id, sent)
-      return given instanceof Response ? given : plan(id, { url: toneUrl(seconds[id] ?? 30), ...given })
+      return given instanceof Response ? given : plan(id, { url: toneUrl(TRACK_S), ...given })
     }
     answers[`POST /playback/${id}/stop`] = () => undefined
     answers[`PUT /playback/${id}/progress`] = () => undefined

@@ -32,11 +32,14 @@ async function playAlbum(...options: Parameters<typeof queueServer>) {
 }
 
 test('a track gives way to the next one, which waits in memory without a session', async () => {
-  const server = await playAlbum(['a', 'b'], { seconds: { a: 1.5, b: 1.5 } })
+  const server = await playAlbum(['a', 'b'])
   await until(() => expect(server.calls('b/stop')).toHaveLength(1))
+  engine.seek(29)
   await until(() => expect(playing()).toBe('b'))
   await until(() => expect(server.queue.current_id).toBe(idOf('b')))
   expect(server.calls('/start')).toHaveLength(2)
+  await until(() => expect(musicState.buffering).toBe(false))
+  engine.seek(29)
   // The end of the queue: ready to begin again, and nothing left open.
   await until(() => expect([musicState.playing, musicState.position]).toEqual([false, 0]))
   expect(elements().every((element) => element.paused)).toBe(true)
