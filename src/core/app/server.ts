@@ -13,8 +13,10 @@ const root = new URL('.', typeof document === 'undefined' ? 'http://localhost/' 
 /** Where the application lives on its origin, with a trailing slash. */
 export const basePath = (): string => root.pathname
 
+const ownServer = (root.origin + root.pathname).replace(/\/+$/, '')
+
 /** The absolute address of the server, without a trailing slash. */
-export const serverBase = (): string => shellLink.root ?? (root.origin + root.pathname).replace(/\/+$/, '')
+export const serverBase = (): string => shellLink.root ?? ownServer
 
 type Probes = Record<string, Promise<Response> | undefined>
 

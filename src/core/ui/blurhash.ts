@@ -1,6 +1,7 @@
 import { decodeBlurHash, getBlurHashAverageColor } from 'fast-blurhash'
 import type { Action } from 'svelte/action'
 import { weakDevice } from '../tv/device.ts'
+import { isScrolling } from './scrolling.ts'
 
 const DIGITS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz#$%*+,-.:;=?@[]^_{|}~'
 
@@ -130,11 +131,11 @@ export const blurhashPlaceholder: Action<HTMLElement, Placeholder> = (element, p
     cancel?.()
     element.style.backgroundImage = ''
     if (!hash) return
-    if (weakDevice) {
-      element.style.backgroundColor = blurhashAverage(hash)
-      return
-    }
-    const known = placeholderQueue.cached(hash, ratio)
+    // While the page moves, the picture may well be here before there is time for more than a colour.
+    const hurried = weakDevice || isScrolling()
+    if (hurried) element.style.backgroundColor = blurhashAverage(hash)
+    if (weakDevice) return
+    const known = hurried ? undefined : placeholderQueue.cached(hash, ratio)
     if (known === undefined) cancel = placeholderQueue.add(hash, ratio, show)
     else show(known)
   }

@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-svelte'
 import * as images from './images.ts'
 import { setLocalImage } from './images.ts'
 import Picture from './Picture.svelte'
+import { isScrolling } from './scrolling.ts'
 
 const PIXEL = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
 
@@ -29,6 +30,28 @@ test('takes the size of its place, fades in, and a failure lasts as long as the 
   expect(target.firstElementChild?.getBoundingClientRect().height).toBe(149.5)
   expect(page.getByText('Winter').query()).toBeNull()
   target.remove()
+})
+
+test('a picture that comes while the page moves is there at once, one at rest fades in', async () => {
+  const fadeOf = async () => {
+    const view = await render(Picture, {
+      name: 'Winter',
+      image: { ref: 'local:good' },
+      min: 100,
+      max: 100,
+      eager: true,
+    })
+    await expect.poll(() => image()?.classList.contains('loaded')).toBe(true)
+    const { transitionDuration } = getComputedStyle(image() as Element)
+    await view.unmount()
+    return transitionDuration
+  }
+  await expect.poll(isScrolling).toBe(false)
+  expect(await fadeOf()).toBe('0.24s')
+  // With the clock stopped, the move stays the latest thing that happened.
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now())
+  dispatchEvent(new Event('scroll'))
+  expect(await fadeOf()).toBe('0s')
 })
 
 test('without an image, or with one this device no longer has, the name stands in for it', async () => {

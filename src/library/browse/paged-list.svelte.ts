@@ -20,6 +20,8 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   loadingMore = $state(false)
   moreFailed = $state(false)
   #next: string | undefined
+  /** Of the items; kept, so that a further page costs the same however long the list is. */
+  #keys = new Set<string>()
 
   #fetch: (cursor?: string) => Promise<Page>
   #key: (item: T) => string
@@ -34,7 +36,7 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.error = undefined
     try {
       const page = await this.#fetch()
-      this.#show(this.#merged([], page.items), page, page)
+      this.#show(this.#unseen(page.items, new Set()), page, page)
     } catch (error) {
       this.error = error
       this.status = 'error'
@@ -48,7 +50,7 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.moreFailed = false
     try {
       const page = await this.#fetch(this.#next)
-      this.items = this.#merged(this.items, page.items)
+      this.items = this.items.concat(this.#unseen(page.items, this.#keys))
       this.#next = page.next_cursor
     } catch {
       this.moreFailed = true
@@ -66,10 +68,12 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.loadingMore = true
     try {
       const first = await this.#fetch()
-      let [items, last] = [this.#merged([], first.items), first]
+      const keys = new Set<string>()
+      const items = this.#unseen(first.items, keys)
+      let last = first
       while (last.next_cursor && items.length < this.items.length) {
         last = await this.#fetch(last.next_cursor)
-        items = this.#merged(items, last.items)
+        items.push(...this.#unseen(last.items, keys))
       }
       beforeApply?.()
       this.#show(items, first, last)
@@ -93,15 +97,14 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
 
   #show(items: T[], first: Page, last: { next_cursor?: string | undefined }): void {
     this.items = items
+    this.#keys = new Set(items.map(this.#key))
     this.first = first
     this.#next = last.next_cursor
     this.status = 'ready'
   }
 
-  /** Pages overlap when the listing changed between them. */
-  #merged(items: T[], more: T[]): T[] {
-    const seen = new Set(items.map(this.#key))
-    const isNew = (item: T) => seen.size < seen.add(this.#key(item)).size
-    return [...items, ...more.filter(isNew)]
+  /** Pages overlap when the listing changed between them. What it answers is `seen` from then on. */
+  #unseen(items: T[], seen: Set<string>): T[] {
+    return items.filter((item) => seen.size < seen.add(this.#key(item)).size)
   }
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { takeTileTarget } from '../../core/app/screen-memory.ts'
 import { i18n } from '../../core/i18n/i18n.svelte.ts'
@@ -50,8 +51,15 @@ test('a tile remembers itself for the way back, and opens its menu', async () =>
   card.addEventListener('click', (event) => event.preventDefault())
   card.click()
   expect(takeTileTarget()).toBe('tmdb:1')
-  card.parentElement?.querySelector<HTMLElement>('[aria-label="Actions for Salt"]')?.click()
+  await userEvent.hover(card)
+  await page.getByRole('button', { name: 'Actions for Salt' }).click()
   expect(itemMenu.request).toMatchObject({ subject: { id: 'f', kind: 'film' } })
+})
+
+test('the keyboard reaches the options button right after its card', async () => {
+  ;(await tile(film)).focus()
+  await userEvent.tab()
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Actions for Salt')
 })
 
 test('a mark made elsewhere on the page shows at once', async () => {

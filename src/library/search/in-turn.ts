@@ -1,7 +1,7 @@
 import { flushSync } from 'svelte'
 
 /** Drawn in one go; more would keep a pressed key waiting. */
-const SLICE_MS = 6
+const SLICE_MS = 4
 
 const waiting = new Set<() => void>()
 
