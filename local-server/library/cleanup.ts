@@ -1,12 +1,19 @@
-import type { CleanupRequestItem } from '../../src/library/actions/cleanup.ts'
-import type { UpkeepExchanges } from '../../src/library/exchanges.ts'
-import type { AutomationApp, CleanupPreview, CleanupScheduleEntry } from '../../src/library/records.ts'
+import type { CleanupExchanges } from '../../src/admin/cleanup/exchanges.ts'
+import type {
+  AutomationApp,
+  CleanupPreview,
+  CleanupRequestItem,
+  CleanupScheduleEntry,
+} from '../../src/admin/cleanup/records.ts'
+import type { VersionsExchanges } from '../../src/admin/versions/exchanges.ts'
 import { absent, type Handlers, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import { iso } from '../household.ts'
 import type { Library } from './library.ts'
 import { DAY, type Entry } from './titles/entries.ts'
 import { isBegun } from './viewers.ts'
+
+export type UpkeepExchanges = CleanupExchanges & VersionsExchanges
 
 const kinds = { film: 'movie', series: 'series', album: 'album' } as const
 const managers = { film: 'radarr', series: 'sonarr', album: 'lidarr' } as const
@@ -56,9 +63,9 @@ export function createCleanup({ accounts, now }: Household, library: Library) {
     return profiles.flatMap((person) => {
       const { seen, watchlist, favourites } = library.viewer(person)
       const reasons = [
-        ...(going.some(({ item }) => isBegun(seen.get(item.id))) ? ['in_progress'] : []),
-        ...(watchlist.has(title.item.id) ? ['watchlist'] : []),
-        ...(favourites.has(title.item.id) ? ['favourite'] : []),
+        ...(going.some(({ item }) => isBegun(seen.get(item.id))) ? ['in_progress' as const] : []),
+        ...(watchlist.has(title.item.id) ? ['watchlist' as const] : []),
+        ...(favourites.has(title.item.id) ? ['favourite' as const] : []),
       ]
       return reasons.length > 0 ? { name: person.profile.name, reasons } : []
     })
@@ -73,8 +80,8 @@ export function createCleanup({ accounts, now }: Household, library: Library) {
       ...(item.seasons && { seasons: item.seasons }),
       flags: [
         ...new Set(people[i]?.flatMap(({ reasons }) => reasons)),
-        ...(now() - title.added_at < 14 * DAY ? ['recent'] : []),
-        ...(schedule.has(item.item_id) ? ['scheduled'] : []),
+        ...(now() - title.added_at < 14 * DAY ? ['recent' as const] : []),
+        ...(schedule.has(item.item_id) ? ['scheduled' as const] : []),
       ],
       bytes: [...going, ...shared].reduce((sum, leaf) => sum + bytesOf(leaf), 0),
       automation_connected: automation[managers[kind]],

@@ -1,10 +1,11 @@
-const videoTypes = ['trailer', 'teaser', 'featurette', 'clip', 'behind_the_scenes', 'other']
+export const videoTypeKeys: ReadonlyMap<string, string> = new Map(
+  ['trailer', 'teaser', 'featurette', 'clip', 'behind_the_scenes', 'other'].map((type) => [
+    type,
+    `discover.video.${type}`,
+  ]),
+)
 
-/** The text of a video's type; one the client does not know is a plain video. */
-export const videoTypeKey = (type: string): string => `discover.video.${videoTypes.includes(type) ? type : 'other'}`
-
-const jobs = ['Creator', 'Director', 'Screenplay', 'Writer', 'Novel']
-
-/** The text of a crew job; other jobs are shown as the catalogue spells them. */
-export const jobKey = (job: string): string | undefined =>
-  jobs.includes(job) ? `discover.job.${job.toLowerCase()}` : undefined
+/** Other jobs are shown as the catalogue spells them. */
+export const jobKeys: ReadonlyMap<string, string> = new Map(
+  ['Creator', 'Director', 'Screenplay', 'Writer', 'Novel'].map((job) => [job, `discover.job.${job.toLowerCase()}`]),
+)

@@ -23,5 +23,15 @@ export const liveRequestFromRecord = (
   request: Pick<MediaRequest, 'id' | 'state'> & Partial<MediaRequest>,
 ): LiveRequest => live(request.state, request)
 
+/** The way of a request into the library. */
+export const requestStates: readonly RequestState[] = [
+  'requested',
+  'approved',
+  'searching',
+  'downloading',
+  'importing',
+  'available',
+]
+
 /** Something may still come of it by itself. */
 export const isRequestActive = (state: RequestState): boolean => !['available', 'declined', 'failed'].includes(state)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { RequestAccess } from './records.ts'
-import { canRequest, canRequestUhd, needsApproval, quotaLeft, requestableSeasons } from './request-rules.ts'
+import { approvalMode, canRequest, canRequestUhd, quotaLeft, requestableSeasons } from './request-rules.ts'
 
 const access: RequestAccess = {
   films: { mode: 'approval', quota: { limit: 5, used: 5 } },
@@ -31,10 +31,10 @@ test('what may be asked for', () => {
 test('the stricter of two rules holds, and nobody has less than nothing left', () => {
   const strict = { ...access, films: { mode: 'auto' }, uhd: { mode: 'approval' } }
   expect([
-    needsApproval(access, 'film', true),
-    needsApproval(strict, 'film', false),
-    needsApproval(strict, 'film', true),
-  ]).toEqual([true, false, true])
+    approvalMode(access, 'film', true),
+    approvalMode(strict, 'film', false),
+    approvalMode(strict, 'film', true),
+  ]).toEqual(['approval', 'auto', 'approval'])
   expect([
     quotaLeft(access, 'film', true),
     quotaLeft(access, 'series', false),

@@ -17,8 +17,8 @@ const rulesFor = (access: RequestAccess, kind: RequestKind, uhd: boolean) => [
   ...(uhd ? [access.uhd] : []),
 ]
 
-export const needsApproval = (access: RequestAccess, kind: RequestKind, uhd: boolean): boolean =>
-  rulesFor(access, kind, uhd).some(({ mode }) => mode === 'approval')
+export const approvalMode = (access: RequestAccess, kind: RequestKind, uhd: boolean): 'approval' | 'auto' =>
+  rulesFor(access, kind, uhd).some(({ mode }) => mode === 'approval') ? 'approval' : 'auto'
 
 const left = ({ limit, used }: RequestQuota) => limit - used
 

@@ -5,7 +5,12 @@ import { requestWaits } from './request-status.ts'
 
 const failures = ['download_failed', 'backend_failed', 'import_failed', 'library_removed', 'removed']
 
-const backends: Record<string, string> = { seerr: 'Seerr', radarr: 'Radarr', sonarr: 'Sonarr', lidarr: 'Lidarr' }
+const requestBackendLabels: Record<string, string> = {
+  seerr: 'Seerr',
+  radarr: 'Radarr',
+  sonarr: 'Sonarr',
+  lidarr: 'Lidarr',
+}
 
 /** Why a request was declined or failed; nothing when nobody said. */
 export function requestReasonText({ state, reason, observation }: LiveRequest): Message | undefined {
@@ -21,8 +26,8 @@ export function requestReasonText({ state, reason, observation }: LiveRequest): 
 
 function searchTimeout({ last_search_at, backend = '' }: LiveRequest['observation'] = {}): Message {
   if (!last_search_at) return { key: 'requests.reason.search_unverified' }
-  return Object.hasOwn(backends, backend)
-    ? { key: 'requests.reason.search_timeout_backend', params: { backend: backends[backend] } }
+  return Object.hasOwn(requestBackendLabels, backend)
+    ? { key: 'requests.reason.search_timeout_backend', params: { backend: requestBackendLabels[backend] } }
     : { key: 'requests.reason.search_timeout' }
 }
 

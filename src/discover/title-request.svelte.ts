@@ -44,15 +44,15 @@ export class TitleRequest {
   sheet = $state.raw<{ seasons: number[] }>()
 
   readonly #host: RequestHost
-  #settled = 0
-  #reading: Promise<void> | undefined
+  #settleCount = 0
+  #staleCall: Promise<void> | undefined
 
   title = $derived.by(() => this.#host.title)
   kind = $derived(this.title?.kind ?? 'film')
   /** The library has the series, so that only missing seasons can be asked for. */
   partly = $derived(this.kind === 'series' && this.title?.in_library !== undefined)
   requestable = $derived(requestableSeasons(this.title?.missing_seasons, this.title?.season_requests))
-  seasons = $derived(this.partly ? this.requestable : firstSeasons(this.title?.season_count))
+  choices = $derived(this.partly ? this.requestable : firstSeasons(this.title?.season_count))
   canStart = $derived.by(() => {
     if (!this.title || !canRequest(requestAccess.value, this.kind)) return false
     if (this.partly) return this.requestable.length > 0
@@ -60,15 +60,15 @@ export class TitleRequest {
   })
   uhdPossible = $derived(canRequestUhd(requestAccess.value, this.kind))
   /** There is something to choose before the request can be sent. */
-  needsSheet = $derived(this.partly || (this.kind === 'series' && this.seasons.length > 1) || this.uhdPossible)
+  needsSheet = $derived(this.partly || (this.kind === 'series' && this.choices.length > 1) || this.uhdPossible)
 
   /** What its page can start with; nothing before there is a title. */
-  stand = $derived(
+  readyKind = $derived(
     this.title && (this.title.in_library && !this.title.missing_seasons?.length ? 'owned' : 'requestable'),
   )
 
   /** Seasons that have arrived while the title still lists them as missing. */
-  #arrived = $derived.by(() => {
+  #availableSignature = $derived.by(() => {
     const { missing_seasons = [], season_requests = {} } = this.title ?? {}
     return missing_seasons
       .filter((season) => season_requests[season]?.status === 'available')
@@ -89,14 +89,14 @@ export class TitleRequest {
         if (ref !== known || given) this.live = liveRequestFromItem(given)
         if (ref === known) return
         known = ref
-        this.#settled = 0
+        this.#settleCount = 0
         this.error = undefined
         this.sheet = undefined
       })
     })
     $effect.pre(() => {
-      void this.#arrived
-      this.#settled = 0
+      void this.#availableSignature
+      this.#settleCount = 0
     })
     $effect(() =>
       watchRequests({
@@ -145,7 +145,7 @@ export class TitleRequest {
     this.live = next
     if (next.state === was) return
     if (next.state === 'available') {
-      this.#settled = 0
+      this.#settleCount = 0
       if (this.#isSettling()) void this.#read()
     } else if (was === 'available') void this.#host.onstale()
   }
@@ -159,21 +159,21 @@ export class TitleRequest {
   /** The request has ended well, but the host still shows the catalogue's title. */
   #isSettling(): boolean {
     const arrived = this.kind !== 'album' && this.live?.state === 'available'
-    return arrived && this.#host.settling && this.#settled < MOST_SETTLING
+    return arrived && this.#host.settling && this.#settleCount < MOST_SETTLING
   }
 
   /** Has the host read the title again, once at a time: whoever asks meanwhile shares that reading. */
   #read(): Promise<void> {
-    if (!this.#reading && (this.#arrived || this.#isSettling())) this.#settled++
-    this.#reading ??= (async () => {
+    if (!this.#staleCall && (this.#availableSignature || this.#isSettling())) this.#settleCount++
+    this.#staleCall ??= (async () => {
       try {
         await this.#host.onstale()
       } catch (error) {
         console.error('request', error)
       }
-      this.#reading = undefined
+      this.#staleCall = undefined
     })()
-    return this.#reading
+    return this.#staleCall
   }
 
   async #refresh(): Promise<void> {
@@ -189,7 +189,8 @@ export class TitleRequest {
     if (!this.partly) return this.#isSettling() || (this.live !== undefined && isRequestActive(this.live.state))
     const requests = Object.values(this.title?.season_requests ?? {})
     return (
-      requests.some(({ status }) => isRequestActive(status)) || (this.#arrived !== '' && this.#settled < MOST_SETTLING)
+      requests.some(({ status }) => isRequestActive(status)) ||
+      (this.#availableSignature !== '' && this.#settleCount < MOST_SETTLING)
     )
   }
 }

@@ -2,7 +2,7 @@ import { hub } from '../core/hub/hub.svelte.ts'
 import type { HubMessage } from '../core/hub/messages.ts'
 import type { MediaRequest } from './records.ts'
 
-export const REQUEST_POLL_MS = 30_000
+export const requestPollMs = 30_000
 
 /** A request as the hub pushes it. */
 export type RequestUpdate = Pick<MediaRequest, 'id' | 'ref' | 'state'> & Partial<MediaRequest>
@@ -32,7 +32,7 @@ export function watchRequests({ onRequest, refresh, open }: Watcher): () => void
   ]
   const timer = setInterval(() => {
     if (document.visibilityState !== 'hidden' && open()) again()
-  }, REQUEST_POLL_MS)
+  }, requestPollMs)
   return () => {
     clearInterval(timer)
     for (const stop of stops) stop()

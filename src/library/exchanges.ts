@@ -1,7 +1,4 @@
-import type { CleanupRequestItem } from './actions/cleanup.ts'
 import type {
-  CleanupPreview,
-  CleanupScheduleEntry,
   Collection,
   CursorPage,
   HomeEntry,
@@ -85,25 +82,4 @@ export interface SearchExchanges {
     delete: { answer: undefined }
   }
   '/search/recent/{recent_id}': { delete: { path: { recent_id: string }; answer: undefined } }
-}
-
-interface CleanupTargets {
-  items: CleanupRequestItem[]
-  /** Protected titles too. */
-  override: boolean
-}
-
-/** What administrators do with a title from its menu. */
-export interface UpkeepExchanges {
-  '/admin/cleanup/preview': { post: { body: CleanupTargets; answer: CleanupPreview } }
-  '/admin/cleanup/apply': {
-    post: {
-      body: CleanupTargets & { action: 'delete' | 'replace'; confirm: true; dry_run: boolean }
-      answer: undefined
-    }
-  }
-  '/admin/cleanup/schedule': {
-    post: { body: CleanupTargets & { days: number }; answer: { items: CleanupScheduleEntry[] } }
-  }
-  '/admin/versions/prepare': { post: { body: { item_id: string }; answer: undefined } }
 }

@@ -236,36 +236,3 @@ export interface RecentSearch {
   q: string
   at: string
 }
-
-/** The companions of the server that fetch and remove titles. */
-export type AutomationApp = 'radarr' | 'sonarr' | 'lidarr' | 'request_service' | 'download_client'
-
-/** What deleting titles would take away, and from whom. */
-export interface CleanupPreview {
-  items: {
-    item_id: string
-    title: string
-    seasons?: number[]
-    /** Why the title matters to somebody. */
-    flags: string[]
-    bytes: number
-    automation_connected: boolean
-    /** Episodes or tracks that go. */
-    leaf_count?: number
-    /** Further ones in the same files, which go with them. */
-    shared_count?: number
-  }[]
-  people: { name: string; reasons: string[] }[]
-  /** Titles that are protected while the override is off. */
-  blocked: string[]
-  automation: Record<AutomationApp, boolean>
-  expected_bytes: number
-}
-
-export interface CleanupScheduleEntry extends LeavingSoonEntry {
-  bytes: number
-  /** How many people were told. */
-  people: number
-  rule_id?: string
-  seasons?: number[]
-}

@@ -24,7 +24,8 @@ export const socialApi = (client: ApiClient<SocialExchanges> = api()) => ({
 
   watchlist: (cursor?: string) =>
     call(client.GET('/me/watchlist', { params: { query: { limit: LONG_PAGE, cursor } } })),
-  onWatchlist: (item_id: string) => isSet(call(client.GET('/me/watchlist/{item_id}', item(item_id)))),
+  /** Whether it is on the watchlist, not whether it was seen. */
+  watched: (item_id: string) => isSet(call(client.GET('/me/watchlist/{item_id}', item(item_id)))),
   addToWatchlist: (item_id: string) => call(client.PUT('/me/watchlist/{item_id}', item(item_id))),
   removeFromWatchlist: (item_id: string) => call(client.DELETE('/me/watchlist/{item_id}', item(item_id))),
 

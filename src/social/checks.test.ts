@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { checkListName, isNoteTooLong, toggleRecipient } from './checks.ts'
+import { checkListName, checkNote, toggleRecipient } from './checks.ts'
 
 test('lengths count characters, without the space around them', () => {
   const names = [' Salt ', '  ', '🎬'.repeat(80), 'a'.repeat(81)]
   expect(names.map((name) => checkListName(name))).toEqual(['Salt', undefined, '🎬'.repeat(80), undefined])
-  expect([` ${'🎬'.repeat(280)} `, 'a'.repeat(281)].map(isNoteTooLong)).toEqual([false, true])
+  expect([` ${'🎬'.repeat(280)} `, 'a'.repeat(281), '  '].map(checkNote)).toEqual(['🎬'.repeat(280), null, undefined])
 })
 
 test('the twenty-first person is not taken, and one who is chosen can go', () => {

@@ -12,7 +12,9 @@ export function checkListName(text: string): string | undefined {
   return length >= 1 && length <= MOST_LIST_NAME ? text.trim() : undefined
 }
 
-export const isNoteTooLong = (text: string): boolean => lengthOf(text) > MOST_NOTE
+/** The note as it is sent; nothing when there is none, and `null` for one that is too long. */
+export const checkNote = (text: string): string | undefined | null =>
+  lengthOf(text) > MOST_NOTE ? null : text.trim() || undefined
 
 /** Chooses a person or lets go of one; who comes after the twentieth is not taken. */
 export function toggleRecipient(chosen: readonly string[], id: string): string[] {

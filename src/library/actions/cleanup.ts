@@ -1,12 +1,6 @@
+import type { CleanupRequestItem } from '../../admin/cleanup/records.ts'
 import type { CleanupTitleKind } from '../records.ts'
 import type { MenuSubject } from './subject.ts'
-
-/** Names what the library cleanup acts on: a title, some of its seasons, or single episodes or tracks. */
-export interface CleanupRequestItem {
-  item_id: string
-  seasons?: number[]
-  leaves?: string[]
-}
 
 export function deleteTarget({ id, kind, parentId = id, seasonNumber = 0 }: MenuSubject): CleanupRequestItem {
   if (kind === 'season') return { item_id: parentId, seasons: [seasonNumber] }

@@ -4,7 +4,7 @@ import type { HomeLayoutRow } from '../records.ts'
 
 const ROW_PAGE = 12
 
-/** The rows of the home screen, their layout, and the titles that leave soon. */
+/** The rows of the home screen and their layout. */
 export const homeApi = (client: ApiClient<HomeExchanges> = api()) => ({
   rows: () => call(client.GET('/me/home', { params: { query: { limit: ROW_PAGE } } })),
   more: (row_id: string, cursor: string) =>
@@ -17,6 +17,9 @@ export const homeApi = (client: ApiClient<HomeExchanges> = api()) => ({
   save: (rows: readonly HomeLayoutRow[]) =>
     call(client.PUT('/me/home/layout', { body: { rows: rows.map(({ id, hidden }) => ({ id, hidden })) } })),
   reset: () => call(client.DELETE('/me/home/layout')),
+})
 
-  leavingSoon: () => call(client.GET('/leaving-soon')),
+/** The titles that the library cleanup will delete. */
+export const leavingSoonApi = (client: ApiClient<HomeExchanges> = api()) => ({
+  row: () => call(client.GET('/leaving-soon')),
 })

@@ -49,7 +49,7 @@ test('a missing mark is an answer, a refusal is not', async () => {
     'POST /recommend': { sent: 1 },
   })
   expect([await socialApi().favourite('a'), await socialApi().favourite('b')]).toEqual([true, false])
-  await expect(socialApi().onWatchlist('a')).rejects.toThrow()
+  await expect(socialApi().watched('a')).rejects.toThrow()
   await socialApi().recommend('a', ['p'], '')
   expect(sent.at(-1)?.body).toEqual({ item_id: 'a', to: ['p'] })
 })

@@ -11,7 +11,7 @@ export type LibraryItemsQuery = Omit<LibraryItemsParameters, 'ref' | 'limit' | '
 const now = () => new Date().toISOString()
 
 /** Libraries, their items, watched marks and collections. */
-export const libraryApi = (client: ApiClient<LibraryExchanges> = api()) => ({
+export const createLibraryApi = (client: ApiClient<LibraryExchanges>) => ({
   libraries: () => call(client.GET('/libraries')),
   items(library_id: string, { letter, ...query }: LibraryItemsQuery, cursor?: string) {
     // The letter only places the first page; a cursor knows where it is.
@@ -33,6 +33,8 @@ export const libraryApi = (client: ApiClient<LibraryExchanges> = api()) => ({
   collection: (collection_id: string) =>
     call(client.GET('/collections/{collection_id}', { params: { path: { collection_id } } })),
 })
+
+export const libraryApi = () => createLibraryApi(api())
 
 let cached: { scope: string; libraries: Promise<Library[]> } | undefined
 

@@ -13,10 +13,11 @@ const kinds = [
   'offline',
 ]
 
+export const homeRowLabels: ReadonlyMap<string, string> = new Map(kinds.map((kind) => [kind, `home.row.${kind}`]))
+
 type Named = Pick<HomeLayoutRow, 'kind' | 'title_key'>
 
-export const rowLabelKey = ({ kind, title_key }: Named): string | undefined =>
-  kinds.includes(kind) ? `home.row.${kind}` : title_key
+export const rowLabelKey = ({ kind, title_key }: Named): string | undefined => homeRowLabels.get(kind) ?? title_key
 
 /** A row of a newer server without a name in this client's texts stays away. */
 export const isShownRow = (row: Named): boolean => hasMessage(rowLabelKey(row))

@@ -1,14 +1,12 @@
+import { cleanupApi } from '../../admin/cleanup/api.ts'
+import type { AutomationApp, CleanupPreview, CleanupRequestItem, CleanupTargets } from '../../admin/cleanup/records.ts'
+import { libraryManagerByKind } from '../../admin/cleanup/tables.ts'
 import { i18n } from '../../core/i18n/i18n.svelte.ts'
-import { type CleanupRequestItem, cleanupKind, deleteTarget } from '../actions/cleanup.ts'
+import { cleanupKind, deleteTarget } from '../actions/cleanup.ts'
 import type { MenuSubject } from '../actions/subject.ts'
 import { libraryApi } from '../api/library.ts'
-import { upkeepApi } from '../api/upkeep.ts'
-import type { CleanupPreview } from '../records.ts'
 
 export const SCHEDULE_DAYS = 14
-
-/** The companion of the server that removes titles of a kind. */
-const managers = { movie: 'radarr', series: 'sonarr', album: 'lidarr' } as const
 
 /** Removing a title, or a part of it, from the library. */
 export class Deletion {
@@ -23,7 +21,7 @@ export class Deletion {
   done = $state<'deleting' | 'scheduled'>()
 
   readonly kind: ReturnType<typeof cleanupKind>
-  readonly manager: (typeof managers)[keyof typeof managers]
+  readonly manager: AutomationApp
   readonly #target: CleanupRequestItem
 
   readonly connected = $derived.by(() => this.preview?.automation[this.manager] === true)
@@ -35,14 +33,17 @@ export class Deletion {
     readonly onchange: (() => void) | undefined,
   ) {
     this.kind = cleanupKind(subject)
-    this.manager = managers[this.kind]
+    this.manager = libraryManagerByKind[this.kind]
     this.#target = deleteTarget(subject)
   }
 
   async load(): Promise<void> {
     try {
       await i18n.ensure('admin')
-      const [preview, whole] = await Promise.all([upkeepApi().preview(this.#target), this.#countWhole()])
+      const [preview, whole] = await Promise.all([
+        cleanupApi().preview({ items: [this.#target], override: false }),
+        this.#countWhole(),
+      ])
       const { seasons, leaves } = this.#target
       this.count = leaves ? (preview.items[0]?.leaf_count ?? leaves.length) : seasons ? this.subject.childCount : whole
       this.preview = preview
@@ -62,17 +63,20 @@ export class Deletion {
     return kind === 'series' ? item?.episode_count : item?.child_count
   }
 
-  delete = (): Promise<void> => this.#act('deleting', () => upkeepApi().remove(this.#target, this.override))
+  delete = (): Promise<void> =>
+    this.#act('deleting', (targets) =>
+      cleanupApi().apply({ ...targets, action: 'delete', confirm: true, dry_run: false }),
+    )
 
   schedule = (): Promise<void> =>
-    this.#act('scheduled', () => upkeepApi().schedule(this.#target, this.override, SCHEDULE_DAYS))
+    this.#act('scheduled', (targets) => cleanupApi().scheduleItems({ ...targets, days: SCHEDULE_DAYS }))
 
-  async #act(done: 'deleting' | 'scheduled', work: () => Promise<unknown>): Promise<void> {
+  async #act(done: 'deleting' | 'scheduled', work: (targets: CleanupTargets) => Promise<unknown>): Promise<void> {
     if (!this.ready) return
     this.busy = true
     this.failed = false
     try {
-      await work()
+      await work({ items: [this.#target], override: this.override })
       this.done = done
       this.onchange?.()
     } catch (error) {

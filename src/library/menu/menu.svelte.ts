@@ -1,4 +1,5 @@
 import { type Component, tick } from 'svelte'
+import { versionsApi } from '../../admin/versions/api.ts'
 import { connectivity } from '../../core/app/connectivity.svelte.ts'
 import { fetchMeta, serverMeta } from '../../core/app/meta.svelte.ts'
 import { profileState } from '../../core/app/profiles.svelte.ts'
@@ -19,7 +20,6 @@ import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
 import { isWatched } from '../actions/watched.ts'
 import { homeApi } from '../api/home.ts'
 import { libraryApi } from '../api/library.ts'
-import { upkeepApi } from '../api/upkeep.ts'
 import { playPath } from '../home/rows.ts'
 import { borrowed, type HandoffChoice } from './borrowed.ts'
 
@@ -94,7 +94,7 @@ export class Menu {
     const social = socialApi()
     const no = () => false
     void social
-      .onWatchlist(id)
+      .watched(id)
       .catch(no)
       .then((on) => (this.later = on))
     void social
@@ -149,7 +149,7 @@ export class Menu {
         })
       case 'optimize':
         return this.#try(async () => {
-          await upkeepApi().prepareVersions(id)
+          await versionsApi().prepare(id)
           this.optimizing = true
         })
       case 'open':

@@ -1,5 +1,5 @@
 import { socialApi } from '../../social/api.ts'
-import { isNoteTooLong, toggleRecipient } from '../../social/checks.ts'
+import { checkNote, toggleRecipient } from '../../social/checks.ts'
 import type { FriendProfile } from '../../social/records.ts'
 
 /** One title on its way to friends. */
@@ -34,10 +34,11 @@ export class Recommendation {
   async send(): Promise<void> {
     this.tried = true
     this.failed = false
-    if (this.sending || this.to.length === 0 || isNoteTooLong(this.note)) return
+    const note = checkNote(this.note)
+    if (this.sending || this.to.length === 0 || note === null) return
     this.sending = true
     try {
-      this.sent = (await socialApi().recommend(this.itemId, this.to, this.note.trim())).sent
+      this.sent = (await socialApi().recommend(this.itemId, this.to, note)).sent
     } catch {
       this.failed = true
     }

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
+import type { CleanupFlag, CleanupPreview } from '../../admin/cleanup/records.ts'
 import { i18n } from '../../core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '../../core/testing/api.ts'
 import type { MenuSubject } from '../actions/subject.ts'
-import type { CleanupPreview } from '../records.ts'
 import DeleteSheet from './DeleteSheet.svelte'
 import ListsSheet from './ListsSheet.svelte'
 import RecommendSheet from './RecommendSheet.svelte'
@@ -124,7 +124,7 @@ test('a protected title goes only over the protection, and once', async () => {
     items: [
       {
         ...{ item_id: 'f', title: 'Salt', bytes: 1, automation_connected: true, shared_count: 1 },
-        flags: ['watchlist', 'scheduled', 'toString'],
+        flags: ['watchlist', 'scheduled', 'toString' as CleanupFlag],
       },
     ],
   })

@@ -24,7 +24,7 @@ export class Title {
   view = $derived(mergeTitle(this.item, this.catalogue))
 
   /** Answers to an older load are dropped. */
-  turn = 0
+  generation = 0
 
   constructor(
     readonly route: TitleRoute,
@@ -33,17 +33,17 @@ export class Title {
   ) {}
 
   close(): void {
-    this.turn++
+    this.generation++
   }
 
   /** Reads the title. What is on the screen stays until the answer is there, and when none comes. */
   async load(): Promise<void> {
-    const turn = ++this.turn
+    const generation = ++this.generation
     this.error = undefined
     try {
-      await (this.route === 'discoveryTitle' ? this.#readCatalogueTitle(turn) : this.#readItem(turn))
+      await (this.route === 'discoveryTitle' ? this.#readCatalogueTitle(generation) : this.#readItem(generation))
     } catch (error) {
-      if (turn !== this.turn) return
+      if (generation !== this.generation) return
       if (isGone(error)) {
         this.item = undefined
         this.missing = true
@@ -56,11 +56,11 @@ export class Title {
     this.missing = false
   }
 
-  async #readCatalogueTitle(turn: number): Promise<void> {
+  async #readCatalogueTitle(generation: number): Promise<void> {
     const title = await discoverApi().title(this.key)
-    if (turn !== this.turn) return
+    if (generation !== this.generation) return
     const item = title.in_library && (await this.#readOwned(title.in_library.item_id))
-    if (turn !== this.turn) return
+    if (generation !== this.generation) return
     this.catalogue = title
     this.item = item?.kind === title.kind ? item : undefined
     this.#show()
@@ -75,9 +75,9 @@ export class Title {
     }
   }
 
-  async #readItem(turn: number): Promise<void> {
+  async #readItem(generation: number): Promise<void> {
     const item = await libraryApi().item(this.key)
-    if (turn !== this.turn) return
+    if (generation !== this.generation) return
     const path = item.kind === this.route ? undefined : itemPath(item)
     if (path) return router.go(path, true)
     this.item = item
@@ -89,11 +89,11 @@ export class Title {
 
   /** Adds what the catalogue knows of the library's item. */
   async #readCatalogue(): Promise<void> {
-    const { turn, item } = this
+    const { generation, item } = this
     if (!item) return
     try {
       const [title] = await Promise.all([discoverApi().forItem(item.id), i18n.ensure('discover')])
-      if (turn === this.turn) this.catalogue = title
+      if (generation === this.generation) this.catalogue = title
     } catch {
       // The page stands without it.
     }

@@ -16,7 +16,7 @@ export class Series {
   seasons = $state.raw<SeasonEpisodes[]>([])
   status = $state<'loading' | 'ready' | 'error' | 'retrying'>('loading')
   /** The last mark was not saved. */
-  markFailed = $state(false)
+  markError = $state(false)
   #chosen = $state<string>()
 
   #title: Title
@@ -31,11 +31,11 @@ export class Series {
   allWatched = $derived(this.season?.episodes.every(({ watch }) => watch?.watched) ?? false)
 
   /** Answers to an older reading are dropped. */
-  #turn = 0
-  #marks = 0
+  #generation = 0
+  #markSeq = 0
   #inFlight = 0
   /** A mark that the server refused still shows. */
-  #astray = false
+  #markFailed = false
   #enqueue = watchedQueue((id, watched) => this.#send(id, watched))
 
   constructor(title: Title) {
@@ -44,7 +44,7 @@ export class Series {
   }
 
   close(): void {
-    this.#turn++
+    this.#generation++
   }
 
   choose(season: SeasonEpisodes): void {
@@ -53,38 +53,38 @@ export class Series {
 
   /** Reads the seasons. Those on the screen stay until the new ones are there. False when a newer reading took over. */
   async load(): Promise<boolean> {
-    const turn = ++this.#turn
+    const generation = ++this.#generation
     this.status = 'loading'
-    await this.#read(turn)
-    return turn === this.#turn
+    await this.#read(generation)
+    return generation === this.#generation
   }
 
   async retry(): Promise<void> {
     if (this.status !== 'error') return
     this.status = 'retrying'
-    await this.#read(this.#turn)
+    await this.#read(this.#generation)
   }
 
-  async #read(turn: number): Promise<void> {
+  async #read(generation: number): Promise<void> {
     try {
       const seasons = await readSeasons(this.#id)
-      if (turn !== this.#turn) return
+      if (generation !== this.#generation) return
       this.seasons = seasons
       if (!seasons.some(({ card }) => card.id === this.#chosen)) {
         this.#chosen = seasons.find(({ episodes }) => episodes.some(({ id }) => id === this.upNext?.id))?.card.id
       }
       this.status = 'ready'
     } catch {
-      if (turn === this.#turn) this.status = 'error'
+      if (generation === this.#generation) this.status = 'error'
     }
   }
 
   /** Marks a whole season, or one of its episodes. It shows at once; what the server says then holds. */
   async mark(season: SeasonEpisodes, watched: boolean, episode?: LibraryItem): Promise<void> {
-    const turn = this.#turn
-    this.#marks++
+    const generation = this.#generation
+    this.#markSeq++
     this.#inFlight++
-    this.markFailed = false
+    this.markError = false
     this.seasons = this.seasons.map((each) => {
       if (each.card.id !== season.card.id) return each
       const marked = markListWatched(each.episodes, watched)
@@ -96,11 +96,11 @@ export class Series {
     try {
       await this.#enqueue((episode ?? season.card).id, watched)
     } catch {
-      this.#astray = true
-      this.markFailed = true
+      this.#markFailed = true
+      this.markError = true
     }
     this.#inFlight--
-    if (turn === this.#turn && this.#inFlight === 0) await this.#reconcile()
+    if (generation === this.#generation && this.#inFlight === 0) await this.#reconcile()
   }
 
   async #send(id: string, watched: boolean): Promise<void> {
@@ -127,17 +127,17 @@ export class Series {
 
   /** Once no mark is on its way, the server's word replaces what the marks assumed. */
   async #reconcile(): Promise<void> {
-    const [turn, marks, astray] = [this.#turn, this.#marks, this.#astray]
+    const [generation, markSeq, markFailed] = [this.#generation, this.#markSeq, this.#markFailed]
     try {
       const [item, seasons] = await Promise.all([
         libraryApi().item(this.#id),
-        astray ? readSeasons(this.#id) : undefined,
+        markFailed ? readSeasons(this.#id) : undefined,
       ])
-      if (turn !== this.#turn || marks !== this.#marks) return
+      if (generation !== this.#generation || markSeq !== this.#markSeq) return
       this.#title.update(item)
       if (!seasons) return
       this.seasons = seasons
-      this.#astray = false
+      this.#markFailed = false
     } catch {
       // The next mark tries again.
     }
@@ -146,10 +146,10 @@ export class Series {
   /** A season that was missing has arrived. */
   async refresh(): Promise<void> {
     if (this.status !== 'ready') return
-    const [turn, marks] = [this.#turn, this.#marks]
+    const [generation, markSeq] = [this.#generation, this.#markSeq]
     try {
       const seasons = await readSeasons(this.#id)
-      if (turn === this.#turn && marks === this.#marks && this.#inFlight === 0) this.seasons = seasons
+      if (generation === this.#generation && markSeq === this.#markSeq && this.#inFlight === 0) this.seasons = seasons
     } catch {
       // It shows when the page is opened again.
     }
