@@ -36,12 +36,11 @@ it('a film goes on while one browses, and after a reload', async ({ house, visit
   await playsPast(page, 1000)
 
   // The bar that offers a reload comes when the server is lost.
-  const cut = /\/(api|m)\//
-  await page.route(cut, (route) => route.abort())
+  for (const path of ['/api/*', '/m/*']) house.control.addFault({ path, act: 'drop' })
   await page.getByRole('link', { name: 'Films' }).first().click()
   const reload = page.getByRole('status').getByRole('button', { name: 'Reload' })
   await reload.waitFor()
-  await page.unroute(cut)
+  house.control.clearFaults()
   await reload.click()
   await page.getByRole('region', { name: 'Mini player' }).waitFor()
   await playsPast(page, 1000)
