@@ -34,3 +34,21 @@ test('a mark ends when the title is played again, and with its profile', () => {
   expect(applyWatchedOverride(series)).toBe(series)
   setOpenVideo()
 })
+
+test('marks of a series and of its episodes never contradict each other', () => {
+  const episode: MenuSubject = { id: 'e', kind: 'episode', name: 'E' }
+  const watched = (subject: MenuSubject) => isWatched(applyWatchedOverride(subject))
+  setWatchedOverride('s', true)
+  setWatchedOverride('e', false, ['s', 's1'])
+  expect(applyWatchedOverride(series)).toBe(series)
+
+  setWatchedOverride('s1', true, ['s'])
+  expect(watched(episode)).toBe(true)
+  setWatchedOverride('s', false)
+  expect([watched(episode), watched({ id: 's1', kind: 'season', name: '1', allWatched: true })]).toEqual([false, false])
+
+  setOpenVideo('another episode', ['s', 's1'])
+  flushSync()
+  expect(applyWatchedOverride(series)).toBe(series)
+  setOpenVideo()
+})

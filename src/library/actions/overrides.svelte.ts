@@ -1,32 +1,46 @@
+import { untrack } from 'svelte'
+import { SvelteMap } from 'svelte/reactivity'
 import { scopeKey } from '../../core/app/scope.ts'
 import { openVideo } from '../../core/app/video.svelte.ts'
 import type { MenuSubject } from './subject.ts'
 
+/** The series and the season that a title is part of. */
+type Wholes = readonly (string | undefined)[]
+
 /**
  * Watched marks that the server has accepted since the lists on the page were read. A mark belongs to
- * its profile and lasts until the title is played again.
+ * its profile and lasts until the title, or a part of it, is marked or played again.
  */
-const marks: Record<string, boolean | undefined> = $state({})
+const watchedOverrides = new SvelteMap<string, { watched: boolean; wholes: Wholes }>()
+let scope = scopeKey()
 
-const keyOf = (id: string) => `${scopeKey()}|${id}`
+function forget(ids: Wholes): void {
+  for (const id of ids) if (id) watchedOverrides.delete(id)
+}
 
 $effect.root(() => {
   $effect(() => {
-    if (openVideo.itemId) delete marks[keyOf(openVideo.itemId)]
+    const played = [openVideo.itemId, ...openVideo.wholes]
+    untrack(() => forget(played))
   })
 })
 
-export const setWatchedOverride = (id: string, watched: boolean): void => {
-  marks[keyOf(id)] = watched
+export function setWatchedOverride(id: string, watched: boolean, wholes: Wholes = []): void {
+  if (scope !== scopeKey()) watchedOverrides.clear()
+  scope = scopeKey()
+  // The server counts a series anew when a part of it is marked, and a mark of the whole covers its parts.
+  forget(wholes)
+  for (const [part, mark] of watchedOverrides) {
+    if (mark.wholes.includes(id)) watchedOverrides.set(part, { ...mark, watched })
+  }
+  watchedOverrides.set(id, { watched, wholes })
 }
-
-/** For a title of which a part was marked: the server counts anew. */
-export const forgetWatchedOverride = (id: string): void => void delete marks[keyOf(id)]
 
 /** The subject as it stands after the marks made on this page. */
 export function applyWatchedOverride(subject: MenuSubject): MenuSubject {
-  const watched = marks[keyOf(subject.id)]
-  if (watched === undefined) return subject
+  const mark = watchedOverrides.get(subject.id)
+  if (!mark || scope !== scopeKey()) return subject
+  const { watched } = mark
   const { kind, episodeCount } = subject
   if (kind === 'season') return { ...subject, allWatched: watched }
   if (kind === 'series') return { ...subject, episodesWatched: watched && episodeCount ? episodeCount : undefined }

@@ -133,7 +133,7 @@ export class Menu {
         return this.#step(async () => {
           const watched = !isWatched(subject)
           await (watched ? libraryApi().markWatched(id) : libraryApi().markUnwatched(id))
-          setWatchedOverride(id, watched)
+          setWatchedOverride(id, watched, [subject.parentId, subject.seasonId])
           request.onchange?.()
         })
       case 'later':

@@ -232,6 +232,7 @@ class VideoHost {
       const item = await library.item(itemId)
       if (!current()) return
       this.item = item
+      setOpenVideo(itemId, [item.series_id, item.season_id])
       const { next, previous } = await findNeighbours(item, library.children)
       if (!current()) return
       this.next = next

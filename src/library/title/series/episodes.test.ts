@@ -5,6 +5,7 @@ test('an episode is named by its numbers, as far as it has some', () => {
   expect(episodeCode({ season_number: 3, episode_number: 12 })).toBe('3×12')
   expect(episodeCode({})).toBe('0×00')
   expect(episodeLabel('Salt', { season_number: 1, episode_number: 2 })).toBe('Salt, 1×02')
+  expect(episodeLabel('Salt', { season_number: 0, episode_number: 2 })).toBe('Salt, 0×02')
   expect(episodeLabel('Salt', { episode_number: 2 })).toBe('Salt')
 })
 

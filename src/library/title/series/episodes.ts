@@ -8,7 +8,7 @@ export const episodeCode = ({ season_number = 0, episode_number = 0 }: Numbers):
 
 /** An episode beside the name of its series or season. */
 export const episodeLabel = (name: string, episode: Numbers): string =>
-  episode.season_number ? `${name}, ${episodeCode(episode)}` : name
+  episode.season_number === undefined ? name : `${name}, ${episodeCode(episode)}`
 
 /** How much of an episode is behind the viewer, 0 to 1. */
 export function episodeProgress({ watch, runtime_s }: Pick<LibraryItem, 'watch' | 'runtime_s'>): number {

@@ -1,6 +1,6 @@
 import { ApiError } from '../../../core/api/client.ts'
 import { offline } from '../../../offline/offline.svelte.ts'
-import { forgetWatchedOverride, setWatchedOverride } from '../../actions/overrides.svelte.ts'
+import { setWatchedOverride } from '../../actions/overrides.svelte.ts'
 import { libraryApi } from '../../api/library.ts'
 import type { LibraryItem } from '../../records.ts'
 import type { Title } from '../title.svelte.ts'
@@ -104,25 +104,18 @@ export class Series {
   }
 
   async #send(id: string, watched: boolean): Promise<void> {
-    const episode = this.#episodes.some((each) => each.id === id)
+    /** Only an episode has one. */
+    const season = this.seasons.find(({ episodes }) => episodes.some((episode) => episode.id === id))
     const api = libraryApi()
     try {
       await (watched ? api.markWatched(id) : api.markUnwatched(id))
     } catch (error) {
       const unanswered = error instanceof ApiError && error.status === 0
-      if (!unanswered || !episode || !canKeepMarks()) throw error
+      if (!unanswered || !season || !canKeepMarks()) throw error
       return offline.queue({ kind: watched ? 'watched' : 'unwatched', itemId: id })
     }
-    this.#noteMark(id, watched)
-  }
-
-  /** Cards and menus elsewhere follow, also where an older mark of the whole says otherwise. */
-  #noteMark(id: string, watched: boolean): void {
-    const season = this.seasons.find(({ card, episodes }) => card.id === id || episodes.some((each) => each.id === id))
-    forgetWatchedOverride(this.#id)
-    if (season) forgetWatchedOverride(season.card.id)
-    for (const each of season?.card.id === id ? season.episodes : []) setWatchedOverride(each.id, watched)
-    setWatchedOverride(id, watched)
+    // Cards and menus elsewhere follow.
+    setWatchedOverride(id, watched, [this.#id, season?.card.id])
   }
 
   /** Once no mark is on its way, the server's word replaces what the marks assumed. */
