@@ -102,8 +102,30 @@ describe('keys', () => {
     expect(from('ArrowRight', 9)).toBe('right')
     expect(from('Enter', 0)).toBe('name')
     expect(from('ArrowDown', 3)).toBe('note')
-    press('ArrowUp')
-    expect(active()).toBe('note')
+  })
+
+  test.each([
+    ['ArrowUp', 2, 'above'],
+    ['ArrowUp', 6, 'note'],
+    ['ArrowDown', 2, 'note'],
+    ['ArrowDown', 6, 'below'],
+    ['Enter', 6, 'note'],
+  ])('%s at place %i of a text of two lines leads to "%s"', (key, caret, to) => {
+    draw('<button id="above">A</button><br><textarea id="note">one\ntwo</textarea><br><button id="below">B</button>')
+    focus.focusItem('note')
+    ;(document.activeElement as HTMLTextAreaElement).setSelectionRange(caret, caret)
+    press(key)
+    expect(active()).toBe(to)
+  })
+
+  test('bring a control into view of which only a part shows', () => {
+    const row = draw(`
+      <div style="display: flex; width: 300px; overflow: auto">
+        <button id="first" style="flex: 0 0 200px">1</button><button id="second" style="flex: 0 0 200px">2</button>
+      </div>`).firstElementChild
+    focus.focusItem('first')
+    press('ArrowRight')
+    expect([active(), row?.scrollLeft]).toEqual(['second', 100])
   })
 
   test('a field without a caret keeps Left and Right, a tick box none', () => {

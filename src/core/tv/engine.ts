@@ -33,7 +33,11 @@ function register(element: HTMLElement, { group, id = `auto:${++unnamed}`, aside
     group,
     aside,
     rect: () => layoutRect(element),
-    focus: () => element.focus(),
+    focus() {
+      element.focus()
+      // The browser is content when a corner of it shows.
+      element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    },
     activate: () => element.click(),
     disabled: () => isDisabled(element),
   })

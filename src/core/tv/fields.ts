@@ -11,8 +11,12 @@ export function isTextEntry(element: EventTarget | null): boolean {
 
 /** The field has no use for the key, so that it moves the focus on. */
 export function keyLeavesField(element: EventTarget | null, action: FocusAction): boolean {
-  if (!(element instanceof HTMLInputElement) || action === 'select') return false
-  if (action !== 'left' && action !== 'right') return true
+  const typed = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement
+  if (!typed || action === 'select') return false
+  if (action === 'back') return true
   const { selectionStart, selectionEnd, value } = element
+  // A text of several lines is left from its first and its last one: a remote has no Tab key.
+  if (action === 'up') return !value.slice(0, selectionStart ?? 0).includes('\n')
+  if (action === 'down') return !value.slice(selectionEnd ?? 0).includes('\n')
   return selectionStart === selectionEnd && selectionStart === (action === 'left' ? 0 : value.length)
 }
