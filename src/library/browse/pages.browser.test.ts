@@ -48,6 +48,7 @@ test('an album plays from the start, from a track, or in an order that the playe
   await expect.element(getByText('1999 · 2 tracks · 2m')).toBeVisible()
   const order = () => [...container.querySelectorAll('li .name')].map((name) => name.textContent?.trim())
   expect(order()).toEqual(['Track 1', 'Track 2'])
+  await expect.element(getByRole('button', { name: 'Play Track 1 next' })).toHaveAttribute('title', 'Play next')
   expect(document.title).toBe('Tides — Orvan')
 
   await getByRole('button', { name: 'Play', exact: true }).click()
