@@ -67,3 +67,8 @@ test('one video needs no list, and a key that is none hides the player', async (
   const { container } = await render(Trailer, { videos: [video('abc', 'One'), video('ghijkl', 'Two')] })
   expect(container.querySelector('button, iframe')).toBeNull()
 })
+
+test('a plain picture leaves the colours of the page alone', async () => {
+  await render(Backdrop, { image: red, plain: true })
+  expect(accent()).toBe('')
+})
