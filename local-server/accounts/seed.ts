@@ -1,4 +1,4 @@
-import type { DeviceKind, Share } from '../../src/accounts/records.ts'
+import type { Share } from '../../src/accounts/records.ts'
 import type { Household } from '../household.ts'
 import { newProfile } from './profiles.ts'
 import { keepSecret } from './secrets.ts'
@@ -105,17 +105,32 @@ const sample: (Person & { account: AccountSeed })[] = [
   },
 ]
 
+type DeviceSeed = Parameters<typeof newDevice>[0] & { days: number; signedIn: boolean }
+
+const takesDownloads = {
+  remote_target: false,
+  offline_target: true,
+  media: { video_codecs: ['h264'], audio_codecs: ['aac'], containers: ['mp4'] },
+}
+
 /** What the family signed in on before: the account's devices are not empty. */
-const familyDevices: { name: string; kind: DeviceKind; offline_bytes: number; days: number; signedIn: boolean }[] = [
-  { name: 'Living room', kind: 'tv', offline_bytes: 0, days: 0.1, signedIn: true },
-  { name: 'Катин телефон', kind: 'phone', offline_bytes: 3_400_000_000, days: 1, signedIn: true },
-  { name: 'Old tablet', kind: 'tablet', offline_bytes: 0, days: 45, signedIn: false },
+const familyDevices: DeviceSeed[] = [
+  { name: 'Living room', kind: 'tv', days: 0.1, signedIn: true },
+  {
+    name: 'Катин телефон',
+    kind: 'phone',
+    offline_bytes: 3_400_000_000,
+    capabilities: takesDownloads,
+    days: 1,
+    signedIn: true,
+  },
+  { name: 'Old tablet', kind: 'tablet', capabilities: takesDownloads, days: 45, signedIn: false },
 ]
 
 function seedDevices(account: AccountState, { now, sessions }: Household): void {
   for (const { days, signedIn, ...fields } of familyDevices) {
     const seen = now() - days * DAY
-    const device = { ...newDevice(fields, seen), offline_bytes: fields.offline_bytes, profile: account.profiles[0] }
+    const device = { ...newDevice(fields, seen), profile: account.profiles[0] }
     account.devices.push(device)
     if (!signedIn) continue
     const { profile } = device

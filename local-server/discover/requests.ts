@@ -23,6 +23,8 @@ const pace: Partial<Record<RequestState, number>> = { approved: 2, searching: 4,
 export function createRequests({ accounts, hub, now }: Household, library: Library) {
   const requests: Request[] = []
   const brought = new Set<string>()
+  /** The kinds of title that a companion of the server fetches. */
+  const available: RequestAccess['available'] = { film: true, series: true, album: true }
   let held = false
   let count = 0
   let seeded = false
@@ -172,7 +174,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       series: rule(rules.series, 'series'),
       music: rule(rules.music, 'album'),
       uhd: rule(rules.uhd, 'film'),
-      available: { film: true, series: true, album: true },
+      available: { ...available },
       uhd_available: { film: true, series: false },
       manage: rules.manage,
     }
@@ -242,6 +244,7 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
         ...(uhd ? [own.uhd] : []),
       ]
       if (person.profile?.kids) throw refuse(403, 'kids_cannot_request')
+      if (!available[kind]) throw refuse(503, 'requests_unavailable')
       if (rules.some(({ mode }) => mode === 'none')) throw refuse(403, 'request_not_allowed')
       if (!seasons?.length && library.find(entry.item.id)) throw refuse(409, 'already_in_library')
       const isSame = (other: Request) => !seasons?.length || seasons.some((n) => other.seasons?.includes(n))
@@ -298,6 +301,8 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
         const request = requests.findLast((each) => each.ref === ref)
         if (request) change(request, changes)
       },
+      /** Connects or takes away what fetches a kind of title. */
+      offerRequests: (kinds: Partial<typeof available>) => void Object.assign(available, kinds),
       /** Requests stay as they are until they are let go again. */
       holdRequests(hold: boolean) {
         held = hold
