@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import type { CatalogueTitle } from '../src/discover/records.ts'
 import { it } from './app.ts'
+import { focusIsOn, press, walkDownTo } from './remote.ts'
 
 const more = (page: Page) => page.getByRole('main').getByRole('button', { name: 'More', exact: true })
 
@@ -56,5 +57,68 @@ describe('the library', () => {
     house.control.arrive(ref)
     await page.getByRole('link', { name: 'Play', exact: true }).waitFor()
     await expect.poll(() => page.getByRole('status', { name: 'Request status' }).textContent()).toContain('Available')
+  })
+
+  it('tells how a requested album is doing, until it stands among the others', async ({ house, visit }) => {
+    const page = await visit({ as: 'anna@orvan.test', device: 'phone' })
+    await page.goto('library/music?filter=requested')
+    const tile = page.locator('button[data-testid=tile]')
+    const [ref, name] = [await tile.getAttribute('data-ref'), await tile.locator('.name').textContent()]
+    await tile.click()
+    const status = page.getByRole('dialog', { name: name ?? '' }).getByRole('status', { name: 'Request status' })
+    expect(await status.textContent()).toContain('Waiting for a release')
+
+    house.control.arrive(ref ?? '')
+    await expect.poll(() => status.textContent()).toContain('Available')
+    await page.keyboard.press('Escape')
+    await page.getByRole('link', { name: name ?? '' }).click()
+    await page.getByRole('button', { name: 'Shuffle' }).waitFor()
+  })
+})
+
+describe('with a remote', () => {
+  it('a title is put on a list and recommended', async ({ visit }) => {
+    const page = await visit({ as: 'anna@orvan.test', device: 'tv' })
+    await page.goto('library/films')
+    await focusIsOn(page.locator('[data-grid] a').first())
+
+    await press(page, 'm')
+    await walkDownTo(page.getByRole('button', { name: 'Add to list' }))
+    await press(page, 'Enter')
+    const list = page.getByRole('switch').first()
+    await focusIsOn(list)
+    const before = await list.getAttribute('aria-checked')
+    await press(page, 'Enter')
+    await expect.poll(() => list.getAttribute('aria-checked')).not.toBe(before)
+    await press(page, 'Escape')
+
+    await focusIsOn(page.locator('[data-grid] a').first())
+    await press(page, 'ArrowRight', 'm')
+    await walkDownTo(page.getByRole('button', { name: 'Recommend' }))
+    await press(page, 'Enter')
+    await focusIsOn(page.getByRole('button', { name: 'Daniel' }))
+    await press(page, 'Enter')
+    // The way leads through the note.
+    await walkDownTo(page.getByRole('button', { name: 'Send', exact: true }))
+    await press(page, 'Enter')
+    await page.getByText('Sent to 1 person.').waitFor()
+    await focusIsOn(page.getByRole('button', { name: 'Close' }))
+  })
+
+  it('a row is walked card by card, and further cards follow on', async ({ visit }) => {
+    const page = await visit({ as: 'anna@orvan.test', device: 'tv' })
+    await page.goto('home')
+    const recommended = page.getByRole('region', { name: 'Recommended to you' })
+    await recommended.getByRole('link').first().focus()
+    await press(page, 'ArrowRight')
+    await focusIsOn(recommended.getByRole('link').nth(1))
+    const count = await recommended.getByRole('link').count()
+    await press(page, 'ArrowDown', 'Enter')
+    await expect.poll(() => recommended.getByRole('link').count()).toBe(count - 1)
+
+    const films = page.getByRole('region', { name: 'New in films' })
+    await films.getByRole('button', { name: 'Show more' }).focus()
+    await press(page, 'Enter')
+    await focusIsOn(films.getByRole('link').nth(12))
   })
 })

@@ -1,10 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { it } from './app.ts'
-
-const press = async (page: Page, ...keys: string[]) => {
-  for (const key of keys) await page.keyboard.press(key)
-}
+import { press } from './remote.ts'
 
 /** Waits until the control of that name has the focus. */
 const focused = (page: Page, name: string) =>

@@ -1,11 +1,13 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
+import { session } from '../core/app/session.svelte.ts'
 import { hub } from '../core/hub/hub.svelte.ts'
 import type { HubMessage } from '../core/hub/messages.ts'
 import { i18n } from '../core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '../core/testing/api.ts'
 import { deferred } from '../core/testing/deferred.ts'
+import AlbumSheet from './AlbumSheet.svelte'
 import RequestControl from './RequestControl.svelte'
 import type { ItemRequest, MediaRequest, RequestAccess } from './records.ts'
 import { requestAccess } from './request-access.svelte.ts'
@@ -141,4 +143,35 @@ test('the page is asked to read a title that has arrived a few times, and one th
   expect(control.onstale).toHaveBeenCalledTimes(4)
   update({ state: 'failed', reason: 'library_removed' })
   expect(control.onstale).toHaveBeenCalledTimes(5)
+})
+
+describe('the sheet of an album', () => {
+  const album = { ref: 'mb:album:1', name: 'Tides', artist: 'North Pier', year: 2013 }
+  const without = { 'GET /requests/access': { ...access, available: { ...access.available, album: false } } }
+
+  test('asks for it, and stands without a cover that cannot be had', async () => {
+    const sent = answerApi({ 'GET /requests/access': access, 'POST /requests': record({ ref: album.ref }) })
+    const { container, getByRole, getByText } = await render(AlbumSheet, { album, onclose: () => {} })
+    await expect.element(getByText('North Pier · 2013')).toBeVisible()
+    await getByRole('button', { name: 'Request' }).click()
+    await expect.element(getByRole('status', { name: 'Request status' })).toHaveTextContent('Approved')
+    expect(sent.find(({ call }) => call === 'POST /requests')?.body).toEqual({ ref: album.ref, uhd: false })
+    expect(document.activeElement?.textContent).toContain('Approved')
+    await expect.poll(() => container.querySelector('img')).toBeNull()
+  })
+
+  test.each([
+    ['an administrator', true, 'Connect it and every album', '/admin?tab=integrations'],
+    ['a member', false, 'Ask an administrator.', undefined],
+  ])('tells %s what to do when nothing fetches albums', async (_, admin, text, link) => {
+    answerApi(without)
+    vi.spyOn(session, 'admin', 'get').mockReturnValue(admin)
+    const { container, getByRole, getByText, rerender } = await render(AlbumSheet, { album, onclose: () => {} })
+    await expect.element(getByText(text)).toBeVisible()
+    expect(container.querySelector('a')?.getAttribute('href')).toBe(link)
+
+    await rerender({ album: { ...album, request: { status: 'searching' } } })
+    await expect.element(getByRole('status', { name: 'Request status' })).toHaveTextContent('Searching')
+    expect(getByText(text).query()).toBeNull()
+  })
 })

@@ -1,0 +1,16 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect } from 'vitest'
+
+export async function press(page: Page, ...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+const hasFocus = (control: Locator) => control.evaluate((element) => element === document.activeElement)
+
+export const focusIsOn = (control: Locator) => expect.poll(() => hasFocus(control)).toBe(true)
+
+/** Presses Down until the control has the focus; fails where the remote gets stuck or passes it. */
+export async function walkDownTo(control: Locator): Promise<void> {
+  for (let presses = 0; presses < 20 && !(await hasFocus(control)); presses++) await press(control.page(), 'ArrowDown')
+  await focusIsOn(control)
+}
