@@ -58,6 +58,11 @@ test('a chosen video plays at once, and nothing is asked of the video site befor
   const frame = container.querySelector('iframe')
   expect(frame?.src).toContain('/embed/ghijkl?')
   expect(frame?.getAttribute('sandbox')).toBe('allow-scripts allow-same-origin allow-presentation')
+
+  // The play button goes when it is pressed; the focus stays at its place, outside the frame.
+  const single = await render(Trailer, { videos: [video('mnopqr', 'Three')] })
+  await single.getByRole('button', { name: /Three/ }).click()
+  await expect.poll(() => document.activeElement).toBe(single.container.querySelector('iframe')?.parentElement)
 })
 
 test('one video needs no list, and a key that is none hides the player', async () => {
