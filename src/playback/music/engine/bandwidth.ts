@@ -1,25 +1,13 @@
-import { local } from '../../../core/app/storage.ts'
+import { storeBandwidth, storedBandwidth } from '../../stored-bandwidth.ts'
 
 const KEY = 'orvan.bandwidth.music'
-const LIFE_MS = 24 * 3_600_000
 /** Smaller or faster downloads say more about latency than about the line. */
 const MIN_BYTES = 150_000
 const MIN_MS = 150
 
-const network = (): string => (navigator as { connection?: { type?: string } }).connection?.type ?? ''
+export const musicBandwidth = (): number | undefined => storedBandwidth(KEY)
 
-/** What the line carried lately, in bits per second; nothing on another kind of network. */
-export function musicBandwidth(): number | undefined {
-  try {
-    const { bps, at, net } = JSON.parse(local.get(KEY) ?? '{}')
-    return bps > 0 && Date.now() - at <= LIFE_MS && net === network() ? bps : undefined
-  } catch {
-    return
-  }
-}
-
-export const storeMusicBandwidth = (bps: number): void =>
-  local.set(KEY, JSON.stringify({ bps: Math.round(bps), at: Date.now(), net: network() }))
+export const storeMusicBandwidth = (bps: number): void => storeBandwidth(KEY, bps)
 
 export function sampleMusicBandwidth(bytes: number, ms: number): void {
   if (bytes < MIN_BYTES || ms < MIN_MS) return
