@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
-import { channelLayout, initialLetter, itemPath, languageName, yearSpan } from './text.ts'
+import { channelLayout, initialLetter, itemPath, languageName, playPath, yearSpan } from './text.ts'
 
 test('only items with a page of their own have a path', () => {
   const path = (kind: string) => itemPath({ kind, id: 'a/b' })
+  expect(playPath('a/b')).toBe('/play/a%2Fb')
   expect(['film', 'collection', 'episode', 'constructor'].map(path)).toEqual([
     '/film/a%2Fb',
     '/collections/a%2Fb',

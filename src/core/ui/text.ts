@@ -12,6 +12,8 @@ export function itemPath({ kind, id }: { kind: string; id: string }): string | u
   return page && page + encodeURIComponent(id)
 }
 
+export const playPath = (itemId: string): string => `/play/${encodeURIComponent(itemId)}`
+
 export function yearSpan({ year, end_year }: { year?: number | undefined; end_year?: number | undefined }): string {
   if (!year) return ''
   return end_year && end_year !== year ? `${year}–${end_year}` : String(year)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { HomeEntry, HomeLayoutRow, HomeRow, LeavingSoonEntry } from '../records.ts'
 import { moveRow, toggleHidden } from './layout.ts'
-import { byDeleteAt, leavingSoonPath, mergeEntries, mergeFriendsRow, playPath } from './rows.ts'
+import { byDeleteAt, leavingSoonPath, mergeEntries, mergeFriendsRow } from './rows.ts'
 
 const film = (id: string): HomeEntry => ({ item: { id, kind: 'film', name: id } })
 const episode = (id: string, series_id?: string): HomeEntry => ({ item: { id, kind: 'episode', name: id, series_id } })
@@ -58,5 +58,4 @@ test('titles that leave soon come in their order and open on their page', () => 
   expect(entries[0]?.item_id).toBe('late')
   // The word comes from the server, and every object inherits this one.
   expect(leavingSoonPath({ kind: 'toString' as 'movie', item_id: 'x' })).toBeUndefined()
-  expect(playPath('a/b')).toBe('/play/a%2Fb')
 })

@@ -4,8 +4,6 @@ import type { HomeEntry, HomeRow, LeavingSoonEntry } from '../records.ts'
 /** How often what friends watch is read again. */
 export const homeRefreshMs = 30_000
 
-export const playPath = (itemId: string): string => `/play/${encodeURIComponent(itemId)}`
-
 /** What makes two entries the same; the continue row shows one episode of a series. */
 const keyOf = ({ item }: HomeEntry, bySeries: boolean) =>
   (bySeries && item.kind === 'episode' && item.series_id) || item.id

@@ -1,7 +1,7 @@
 import { router } from '../../core/app/router.svelte.ts'
 import { openVideo } from '../../core/app/video.svelte.ts'
 import type { NowPlayingInfo } from '../../core/hub/messages.ts'
-import { playPath } from '../../library/home/rows.ts'
+import { playPath } from '../../core/ui/text.ts'
 import type { PlaybackStatus } from '../core/playback.ts'
 import { music } from '../music/music.ts'
 import { musicState } from '../music/state.svelte.ts'
