@@ -1,16 +1,13 @@
 import { type ApiError, api, hasCode, type Message } from '../../core/api/client.ts'
 import { session } from '../../core/app/session.svelte.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import type { CodeChallenge } from '../records.ts'
+import { ensureServerTexts } from './attempt.svelte.ts'
 import { authErrorMessage, checkEmail, isUnauthorized } from './checks.ts'
 import { oidcErrorMessage } from './providers.ts'
 
 /** What a sign-in still asks for: a mailed link to finish, a mailed code, or patience. */
 export type SignInStep = string | CodeChallenge | ApiError
-
-/** The texts of a few refusals are the server's; without them the general ones serve. */
-const ensureServerTexts = () => i18n.ensure('server').catch(() => {})
 
 /** One visit of the sign-in screen, from the first letter to the session. */
 export class SignInForm {

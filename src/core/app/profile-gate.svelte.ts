@@ -4,10 +4,9 @@ import { activeProfile, profileState } from './profiles.svelte.ts'
 import { router } from './router.svelte.ts'
 import { safeNextPath } from './routes.ts'
 import { session } from './session.svelte.ts'
+import { sleep } from './sleep.ts'
 
 export const MAX_LOAD_DELAY_MS = 30_000
-
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
 /** Tries a loader until it succeeds, with growing pauses. */
 export async function untilLoaded<T>(load: () => Promise<T>, wait: (ms: number) => Promise<void> = sleep): Promise<T> {

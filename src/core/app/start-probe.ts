@@ -1,8 +1,7 @@
 import { probeFetch } from './server.ts'
+import { sleep } from './sleep.ts'
 
 export const RETRY_DELAYS_MS = [500, 1500, 4000]
-
-const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
 /** A server that is starting or too busy is asked again a few times; the last answer stands. */
 export async function probeWithRetries(path: string, delays: readonly number[] = RETRY_DELAYS_MS): Promise<Response> {

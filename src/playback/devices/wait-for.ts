@@ -1,3 +1,5 @@
+import { sleep } from '../../core/app/sleep.ts'
+
 const TICK_MS = 100
 
 /** Looks again and again until there is an answer; nothing when the time runs out first. */
@@ -6,6 +8,6 @@ export async function waitFor<T>(check: () => T | undefined, limitMs: number): P
   for (;;) {
     const answer = check()
     if (answer !== undefined || performance.now() >= end) return answer
-    await new Promise((resolve) => setTimeout(resolve, TICK_MS))
+    await sleep(TICK_MS)
   }
 }

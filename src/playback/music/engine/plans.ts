@@ -1,4 +1,5 @@
 import { ApiError, api, createPageClient } from '../../../core/api/client.ts'
+import { sleep } from '../../../core/app/sleep.ts'
 import { playbackApi } from '../../api.ts'
 import { browserMediaProbe } from '../../core/browser-probe.ts'
 import { probeMediaCaps } from '../../core/capabilities.ts'
@@ -44,7 +45,7 @@ export interface PlanOptions {
   cancelled: () => boolean
 }
 
-const wait = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 1000))
+const wait = (seconds: number) => sleep(seconds * 1000)
 
 /** Asks the server how to play a track. A server that is asked too often says when to come back. */
 export async function planTrack(itemId: string, options: PlanOptions): Promise<PlaybackPlan> {
