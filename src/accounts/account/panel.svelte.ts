@@ -1,7 +1,7 @@
 import type { Message } from '../../core/api/errors.ts'
 import { errorMessage } from '../../core/api/present.ts'
+import { holdFocus } from '../../core/ui/in-place.ts'
 import { Attempt, ensureServerTexts } from '../signin/attempt.svelte.ts'
-import { holdFocus } from './in-place.ts'
 
 /** The browser's prompt was closed by the user, who knows. */
 const isCancelled = (error: unknown) => error instanceof Error && error.name === 'PasskeyCancelled'

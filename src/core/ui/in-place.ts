@@ -30,3 +30,9 @@ export const inPlace: Attachment = (element) => {
       if (document.activeElement === document.body) focusFirst(place)
     })
 }
+
+/** For a single control that takes the place of the one that was pressed. */
+export function takeFocus(element: HTMLElement): void {
+  // By then the remote knows of it, too.
+  void tick().then(() => element.focus())
+}
