@@ -62,6 +62,38 @@ test('a level stays pinned', async () => {
   await vi.waitFor(() => expect(media.currentLevel()).toBe(1), 10_000)
 })
 
+/** Loads a stream whose first file of this name gets no answer, as from a server that has yet to convert it. */
+async function loadSlowly(name: string, startS: number) {
+  const open = vi.spyOn(XMLHttpRequest.prototype, 'open')
+  const { send } = XMLHttpRequest.prototype
+  let held = 0
+  const holding = vi.spyOn(XMLHttpRequest.prototype, 'send').mockImplementation(function (this: XMLHttpRequest) {
+    if (open.mock.calls[open.mock.contexts.indexOf(this)]?.[1] === file(name)) held++
+    else send.call(this)
+  })
+  await media.load(hls(startS))
+  // Its header and its first fragment.
+  await vi.waitFor(() => expect(held).toBe(2))
+  // Two playlists, and the first fragment of the track that does answer.
+  await vi.waitFor(() => expect(events.filter(({ type }) => type === 'loadOk').length).toBeGreaterThan(2))
+  holding.mockRestore()
+}
+
+test.each([
+  { change: 'another size', slow: 'v90.m4s', make: () => media.pinLevel(1), level: 1, at: 9 },
+  { change: 'another sound', slow: 'en.m4s', make: () => media.setAudioRendition(1), level: 0, at: 9 },
+  { change: 'another place', slow: 'v90.m4s', make: () => media.seek(5), level: 0, at: 5 },
+  { change: 'another try', slow: 'v90.m4s', make: () => media.resumeLoading(5), level: 0, at: 5 },
+])('a stream starts after $change was asked for during its slow start', async ({ slow, make, level, at }) => {
+  await loadSlowly(slow, 9)
+  make()
+  media.play().catch(() => {})
+  await seen('playing')
+  expect(media.position).toBeGreaterThanOrEqual(at)
+  expect(media.position).toBeLessThan(at + 3)
+  await vi.waitFor(() => expect(media.currentLevel()).toBe(level))
+})
+
 test('recovering the media keeps the place', async () => {
   await media.load(hls(9))
   await media.play()

@@ -1,4 +1,4 @@
-import Hls, { ErrorDetails, ErrorTypes, Events } from 'hls.js'
+import Hls, { AudioStreamController, ErrorDetails, ErrorTypes, Events } from 'hls.js'
 import { connectivity } from '../../../core/app/connectivity.svelte.ts'
 import { DEFAULT_DEADLINE_MS } from '../../../core/app/deadline.ts'
 import { serverBase } from '../../../core/app/server.ts'
@@ -34,6 +34,17 @@ const errorKinds: Partial<Record<ErrorTypes, MediaErrorEvent['kind']>> = {
 
 const atRest = ['IDLE', 'STOPPED', 'ENDED', 'ERROR']
 
+/**
+ * Sound that arrived before the first picture waits for it. The library would keep it when loading starts
+ * again at another place, and then get no further.
+ */
+class SoundLoading extends AudioStreamController {
+  override stopLoad(): void {
+    super.stopLoad()
+    this.resetLoadingState()
+  }
+}
+
 /** One HLS stream on the element, played by the library. */
 export class HlsStream {
   #element: HTMLMediaElement
@@ -44,6 +55,7 @@ export class HlsStream {
   #growing = false
   #measured = false
   #switchedAt = performance.now()
+  #restart: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     element: HTMLMediaElement,
@@ -59,6 +71,7 @@ export class HlsStream {
       startPosition: this.#startS,
       autoStartLoad: false,
       xhrSetup: watchRequest,
+      audioStreamController: SoundLoading,
       abrController: coldBandwidthControl(policy.coldSegments, () => {
         this.#measured = true
       }),
@@ -82,7 +95,10 @@ export class HlsStream {
     hls.on(Events.FRAG_LOADED, () => emit({ type: 'loadOk' }))
     hls.on(Events.LEVEL_SWITCHED, (_event, { level }) => emit({ type: 'levelSwitched', level }))
     hls.on(Events.ERROR, (_event, { type, details, fatal, response }) => {
-      if (details === ErrorDetails.INTERNAL_ABORTED) return
+      if (details === ErrorDetails.INTERNAL_ABORTED) {
+        this.#restartIfStranded()
+        return
+      }
       if (/timeout$/i.test(details)) void connectivity.confirmLoss(connectivity.recovered)
       emit({
         type: 'error',
@@ -160,6 +176,7 @@ export class HlsStream {
   }
 
   resumeLoading(seconds: number): void {
+    this.#startS = seconds
     this.#hls.startLoad(seconds)
   }
 
@@ -169,7 +186,23 @@ export class HlsStream {
   }
 
   destroy(): void {
+    clearTimeout(this.#restart)
     this.#hls.destroy()
+  }
+
+  /**
+   * When a fragment takes the place of one whose header is still on its way, the library aborts both.
+   * Before the first picture it then waits for the new one for ever.
+   */
+  #restartIfStranded(): void {
+    const hls = this.#hls
+    const { main, audio } = hls.inFlightFragments
+    if (![main, audio].some((flight) => flight?.state === 'FRAG_LOADING' && flight.frag?.stats.aborted)) return
+    hls.stopLoad()
+    // Only after the aborts of this stop have been handled, or the same happens again.
+    this.#restart = setTimeout(() => {
+      hls.startLoad(this.#element.readyState > 0 ? this.#element.currentTime : this.#startS)
+    })
   }
 
   #capLevel(level: number): void {
