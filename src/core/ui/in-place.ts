@@ -9,6 +9,9 @@ export function focusFirst(place: Element | null | undefined): void {
   control?.focus()
 }
 
+/** The browser takes the focus from a disabled control only with its next frame. */
+const focusIsLost = () => document.activeElement === document.body || document.activeElement?.matches(':disabled')
+
 /** A press often disables or replaces its own button. The answer gives the focus back to it, or to what is there now. */
 export function holdFocus(): () => void {
   const pressed = document.activeElement
@@ -16,8 +19,8 @@ export function holdFocus(): () => void {
   if (!(pressed instanceof HTMLElement) || pressed === document.body) return () => {}
   return () =>
     void tick().then(() => {
-      if (document.activeElement === document.body) pressed.focus()
-      if (document.activeElement === document.body) focusFirst(place)
+      if (focusIsLost()) pressed.focus()
+      if (focusIsLost()) focusFirst(place)
     })
 }
 
@@ -27,7 +30,7 @@ export const inPlace: Attachment = (element) => {
   focusFirst(element)
   return () =>
     void tick().then(() => {
-      if (document.activeElement === document.body) focusFirst(place)
+      if (focusIsLost()) focusFirst(place)
     })
 }
 

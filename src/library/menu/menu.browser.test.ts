@@ -162,6 +162,13 @@ test('lighter versions are asked for once, and the menu stays', async () => {
   expect(menu.onclose).not.toHaveBeenCalled()
 })
 
+test('the focus stays in the menu when the entry that had it remains disabled', async () => {
+  signIn('admin')
+  const menu = await open(film(), { 'POST /admin/versions/prepare': undefined })
+  await menu.press('Prepare optimized versions')
+  await expect.element(menu.getByRole('button', { name: 'Play', exact: true })).toHaveFocus()
+})
+
 test('a title of the catalogue can be opened and asked for', async () => {
   const rule = { mode: 'auto' }
   const access = {

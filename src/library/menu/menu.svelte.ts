@@ -5,6 +5,7 @@ import { fetchMeta, serverMeta } from '../../core/app/meta.svelte.ts'
 import { profileState } from '../../core/app/profiles.svelte.ts'
 import { router } from '../../core/app/router.svelte.ts'
 import { session } from '../../core/app/session.svelte.ts'
+import { holdFocus } from '../../core/ui/in-place.ts'
 import { itemPath, playPath } from '../../core/ui/text.ts'
 import { discoverTitleHref } from '../../discover/links.ts'
 import type { RequestKind } from '../../discover/records.ts'
@@ -114,7 +115,9 @@ export class Menu {
   }
 
   press(action: ItemAction): void {
-    if (!this.busy) void this.#do(action)
+    if (this.busy) return
+    const giveBackFocus = holdFocus()
+    void this.#do(action).then(giveBackFocus)
   }
 
   #do(action: ItemAction): Promise<unknown> {
