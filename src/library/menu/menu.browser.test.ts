@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { serverMeta } from '../../core/app/meta.svelte.ts'
 import { profileState } from '../../core/app/profiles.svelte.ts'
@@ -162,11 +163,13 @@ test('lighter versions are asked for once, and the menu stays', async () => {
   expect(menu.onclose).not.toHaveBeenCalled()
 })
 
-test('the focus stays in the menu when the entry that had it remains disabled', async () => {
+test('an entry that is done keeps the focus, and does nothing more', async () => {
   signIn('admin')
   const menu = await open(film(), { 'POST /admin/versions/prepare': undefined })
   await menu.press('Prepare optimized versions')
-  await expect.element(menu.getByRole('button', { name: 'Play', exact: true })).toHaveFocus()
+  await expect.element(menu.getByRole('button', { name: 'Queued for optimized versions' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(menu.calls()).toEqual(['POST /admin/versions/prepare'])
 })
 
 test('a title of the catalogue can be opened and asked for', async () => {

@@ -114,8 +114,13 @@ export class Menu {
     return action === 'downloadFile' || action === 'device' ? !!borrowed[action] : true
   }
 
+  /** Its entry does nothing more, but keeps the focus: it is the one that tells what happened. */
+  isDone(action: ItemAction): boolean {
+    return action === 'optimize' && this.optimizing
+  }
+
   press(action: ItemAction): void {
-    if (this.busy) return
+    if (this.busy || this.isDone(action)) return
     const giveBackFocus = holdFocus()
     void this.#do(action).then(giveBackFocus)
   }
