@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { svelte } from '@sveltejs/vite-plugin-svelte'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
@@ -53,6 +54,8 @@ export default defineConfig({
           name: 'journeys',
           // After the others: they wait for real pages, and those for a processor.
           sequence: { groupOrder: 2 },
+          // A browser and its server keep about three processors busy: more at once only make every step slower.
+          maxWorkers: Math.ceil(availableParallelism() / 3),
           environment: 'node',
           include: ['tests/*.journey.ts'],
           globalSetup: ['tests/build.ts'],

@@ -26,5 +26,6 @@ export const NO_CHROMIUM = 'No Chromium found: install it, or name one in the va
 export function launchChromium(): Promise<Browser> {
   const executablePath = findChromium()
   if (!executablePath) throw new Error(NO_CHROMIUM)
-  return chromium.launch({ executablePath })
+  // Every script of the driver counts as a gesture: without this, a video starts only if one happens to come first.
+  return chromium.launch({ executablePath, args: ['--autoplay-policy=no-user-gesture-required'] })
 }

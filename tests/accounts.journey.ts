@@ -32,17 +32,16 @@ describe('signing in', () => {
     await page.getByLabel('Code from the e-mail').fill(`${code.slice(0, 3)} ${code.slice(3)}`)
     await page.getByRole('button', { name: 'Sign in', exact: true }).click()
     await home(page)
-    expect(await page.getByText('Enter the code').count()).toBe(0)
+    await expect.poll(() => page.getByText('Enter the code').count()).toBe(0)
   })
 
   it('with a mailed link while the password is paused', async ({ house, visit }) => {
     const page = await visit()
     await page.goto('signin')
-    const paused = page.getByRole('heading', { name: 'Password sign-in is paused' })
-    for (let tries = 0; tries < 20 && !(await paused.isVisible()); tries++) {
-      await signIn(page, 'anna@orvan.test', `wrong ${tries}`)
-      await page.getByRole('alert').first().or(paused).waitFor()
-    }
+    const data = { email: 'anna@orvan.test', password: 'wrong' }
+    await expect.poll(async () => (await page.request.post('api/v1/auth/password/login', { data })).status()).toBe(429)
+    await signIn(page, 'anna@orvan.test', 'harbour lights')
+    await page.getByRole('heading', { name: 'Password sign-in is paused' }).waitFor()
     await page.getByRole('button', { name: 'E-mail me a sign-in link' }).click()
     await page.getByRole('heading', { name: 'Check your e-mail' }).waitFor()
     await page.goto(linkIn(house, 'anna@orvan.test'))
@@ -64,6 +63,10 @@ describe('signing in', () => {
         automaticPresenceSimulation: true,
       },
     })
+    // This authenticator would answer the autofill by itself, before anybody saw the sign-in page.
+    await page.addInitScript(() => {
+      PublicKeyCredential.isConditionalMediationAvailable = () => Promise.resolve(false)
+    })
     await page.goto('settings/account')
     const passkeys = page.getByRole('region', { name: 'Passkeys' })
     await passkeys.getByLabel('Your password', { exact: true }).fill('пароль12')
@@ -72,11 +75,9 @@ describe('signing in', () => {
     await page.getByRole('button', { name: /Profile menu/ }).click()
     await page.getByRole('button', { name: 'Sign out' }).click()
     await page.getByRole('heading', { name: 'Welcome' }).waitFor()
-    // The browser's autofill may already have picked the only passkey.
-    const button = page.getByRole('button', { name: 'Use a passkey' })
-    await Promise.race([home(page), button.click()])
+    await page.getByRole('button', { name: 'Use a passkey' }).click()
     await home(page)
-    expect(await page.getByRole('heading', { name: 'Welcome' }).count()).toBe(0)
+    await expect.poll(() => page.getByRole('heading', { name: 'Welcome' }).count()).toBe(0)
   })
 
   it('with a provider', async ({ visit }) => {
@@ -102,7 +103,7 @@ describe('signing in', () => {
     await phone.getByRole('button', { name: 'Sign it in' }).click()
     await phone.getByRole('heading', { name: /is signed in/ }).waitFor()
     await home(tv)
-    expect(await tv.getByText(code).count()).toBe(0)
+    await expect.poll(() => tv.getByText(code).count()).toBe(0)
   })
 })
 

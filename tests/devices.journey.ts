@@ -41,13 +41,14 @@ it('moves a film to another device and back, or leaves both as they were', async
 
   const phone = await visit({ as, device: 'phone' })
   await phone.goto('home')
+  const started = Date.now()
   await phone.goto(`play/${film}?t=600`)
   await plays(phone, film)
 
   await sendTo(phone)
   const there = await plays(tv, film)
   expect(there.position).toBeGreaterThanOrEqual(600)
-  expect(there.position).toBeLessThan(630)
+  expect(there.position).toBeLessThan(600 + (Date.now() - started) / 1000)
   await expect.poll(() => new URL(phone.url()).pathname).toBe('/media/home')
 
   await phone.getByRole('button', { name: 'Here', exact: true }).click()

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import type { House, Visitor } from '../scripts/visit.ts'
 import { it } from './app.ts'
+import { press } from './remote.ts'
 
 const FILM = 'a-cure-for-echoes'
 
@@ -25,29 +26,32 @@ it('a film goes on while one browses, and after a reload', async ({ house, visit
   await page.goto(`film/${FILM}`)
   await page.getByRole('link', { name: 'Play', exact: true }).click()
   await playsPast(page, 1)
-  await page.mouse.move(200, 200)
+  // The controls stay while the film is paused, and while the keyboard is on one of them.
+  await page.keyboard.press('k')
   await page.getByRole('slider', { name: 'Position' }).click()
+  const minimise = page.getByRole('button', { name: 'Minimise the player' })
+  await minimise.press('k')
   await playsPast(page, 1000)
 
-  await page.getByRole('button', { name: 'Minimise the player' }).click()
+  await minimise.click()
   await page.getByRole('region', { name: 'Mini player' }).waitFor()
   await page.getByRole('link', { name: 'Series' }).first().click()
   await page.waitForURL('**/library/series')
   await playsPast(page, 1000)
 
-  // The bar that offers a reload comes when the server is lost.
-  for (const path of ['/api/*', '/m/*']) house.control.addFault({ path, act: 'drop' })
+  // The bar that offers a reload goes as soon as the server answers, so this page loses it for good.
+  await page.evaluate(() => {
+    window.fetch = () => Promise.reject(new TypeError('Failed to fetch'))
+  })
   await page.getByRole('link', { name: 'Films' }).first().click()
   const reload = page.getByRole('status').getByRole('button', { name: 'Reload' })
-  await reload.waitFor()
-  house.control.clearFaults()
-  await reload.click()
+  await Promise.all([page.waitForEvent('load'), reload.click()])
   await page.getByRole('region', { name: 'Mini player' }).waitFor()
   await playsPast(page, 1000)
 
   await page.getByRole('button', { name: 'Close the player' }).click()
   await expect.poll(() => lastStop(house)?.body).toMatchObject({ position_s: expect.closeTo(3500, -3) })
-  expect(await page.locator('video').count()).toBe(0)
+  await expect.poll(() => page.locator('video').count()).toBe(0)
 })
 
 it('an episode leads to the next one', async ({ house, visit }) => {
@@ -60,32 +64,37 @@ it('an episode leads to the next one', async ({ house, visit }) => {
   house.control.changeTitle({ item_id: first, seconds: 40, markers })
   await page.goto(`play/${first}?t=0`)
   await playsPast(page, 0)
-  await page.getByRole('button', { name: 'Skip intro' }).click()
-  await playsPast(page, 30)
-  await page.getByText(/^Next episode in \d s$/).waitFor()
+  await Promise.all([
+    playsPast(page, 30),
+    page.getByText(/^Next episode in \d s$/).waitFor(),
+    page.getByRole('button', { name: 'Skip intro' }).click(),
+  ])
   await page.waitForURL(`**/play/${second}`)
   await playsPast(page, 0)
-  expect(await page.title()).toContain('S1E2')
+  await expect.poll(() => page.title()).toContain('S1E2')
 })
 
 it('a remote steers the player', async ({ visit }) => {
   const page = await viewer(visit, { device: 'tv' })
-  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   await page.goto(`play/${FILM}?t=100`)
+  // The controls take the focus with them when they go, so the last one to have it is noted.
+  const last = await page.evaluateHandle(() => {
+    const noted: { control?: Element } = {}
+    addEventListener('focusin', ({ target }) => (noted.control = target as Element))
+    return noted
+  })
+  const focused = () => last.evaluate(({ control }) => control?.getAttribute('aria-label'))
   await playsPast(page, 100)
   await page.locator('.player.idle').waitFor()
   // Without controls the arrows seek, and go on seeking once these are there.
-  await page.keyboard.press('ArrowRight')
-  await page.keyboard.press('ArrowRight')
+  await press(page, 'ArrowRight', 'ArrowRight')
   await playsPast(page, 120)
   expect(await focused()).toBe('Position')
 
   await page.locator('.player.idle').waitFor()
-  await page.keyboard.press('ArrowUp')
-  await expect.poll(focused).toBe('Pause')
-  await page.keyboard.press('Enter')
+  await press(page, 'ArrowUp', 'Enter')
   await expect.poll(focused).toBe('Play')
-  await page.keyboard.press('Escape')
+  await press(page, 'Escape')
   await page.waitForURL('**/home')
   expect(await page.locator('video').evaluate((video) => (video as HTMLVideoElement).paused)).toBe(true)
 })

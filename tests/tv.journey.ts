@@ -30,7 +30,7 @@ it('a remote is enough to sign in and to look around', async ({ house, visit }) 
   await page.waitForURL('**/library/films')
   await press(page, 'Escape')
   await page.waitForURL('**/home')
-  expect(await page.title()).toContain('Home')
+  await expect.poll(() => page.title()).toContain('Home')
 })
 
 it('the focus is never lost while signing in', async ({ visit }) => {
@@ -54,9 +54,11 @@ it('the focus is never lost while signing in', async ({ visit }) => {
 })
 
 describe('the TV layout on trial', () => {
+  /** Longer than a test may take: only the test's own clock ends it. */
+  const TRIAL_MS = 600_000
   const tryTv = async (page: Page) => {
     await page.goto('home')
-    await page.evaluate(() => sessionStorage.setItem('orvan.device.trial', String(Date.now() + 15_000)))
+    await page.evaluate((ms) => sessionStorage.setItem('orvan.device.trial', String(Date.now() + ms)), TRIAL_MS)
     await page.reload()
     await focused(page, 'Back to normal mode')
   }
@@ -75,7 +77,7 @@ describe('the TV layout on trial', () => {
     const page = await visit({ as: 'olga@orvan.test' })
     await page.clock.install()
     await tryTv(page)
-    await page.clock.fastForward(15_000)
+    await page.clock.fastForward(TRIAL_MS)
     await kind(page, 'desktop')
     expect(await page.evaluate(() => localStorage.getItem('orvan.device'))).toBeNull()
   })

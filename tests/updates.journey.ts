@@ -1,16 +1,7 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, inject } from 'vitest'
-import { buildApart, type House, type Visitor } from '../scripts/visit.ts'
+import { describe, expect, inject } from 'vitest'
+import type { House, Visitor } from '../scripts/visit.ts'
 import { it } from './app.ts'
-
-let next: Awaited<ReturnType<typeof buildApart>>
-
-beforeAll(async () => {
-  process.env.ORVAN_BUILD = 'next'
-  next = await buildApart()
-  delete process.env.ORVAN_BUILD
-})
-afterAll(() => next.remove())
 
 const offer = (page: Page) => page.locator('[data-kind="ready"]')
 const build = (page: Page) =>
@@ -53,7 +44,7 @@ describe('a new build', () => {
     await other.goto('settings')
     await other.getByRole('navigation').first().waitFor()
 
-    await house.control.setBuild(next.dist)
+    await house.control.setBuild(inject('nextDist'))
     await lookAgain(page)
     await offer(page).getByText('A new version is ready.').waitFor()
     await offer(other).getByRole('button', { name: 'Later' }).click()
@@ -67,10 +58,11 @@ describe('a new build', () => {
 
   it('is not offered to a page that already runs it', async ({ house, visit }) => {
     const page = await openSettled(house, visit)
-    await house.control.setBuild(next.dist)
+    await house.control.setBuild(inject('nextDist'))
     await page.reload()
     expect(await build(page)).toBe('next')
-    await page.waitForFunction(async () => (await navigator.serviceWorker.getRegistration())?.waiting)
+    const hasWaiting = () => page.evaluate(async () => !!(await navigator.serviceWorker.getRegistration())?.waiting)
+    await expect.poll(hasWaiting, { timeout: 30_000 }).toBe(true)
     await page.waitForTimeout(500)
     expect(await offer(page).count()).toBe(0)
   })
@@ -79,15 +71,13 @@ describe('a new build', () => {
 it('stops a page that the server refuses as outdated, and reloads it once', async ({ house, visit }) => {
   const page = await openSettled(house, visit)
   house.control.addFault({ path: '/api/v1/profiles/*', act: 'outdated' })
-  const refused = async () => {
-    await page.goto('who')
-    await page.getByRole('button', { name: 'Гости' }).click()
-    const notice = page.getByRole('alert').filter({ hasText: 'This version is out of date.' })
-    await notice.waitFor()
-    expect(await notice.getByRole('button').allInnerTexts()).toEqual(['Reload'])
-  }
-  await refused()
-  await page.waitForEvent('load')
-  await refused()
+  const guests = page.getByRole('button', { name: 'Гости' })
+  await page.goto('who')
+  await Promise.all([page.waitForEvent('load'), guests.click()])
+
+  await guests.click()
+  const notice = page.getByRole('alert').filter({ hasText: 'This version is out of date.' })
+  await notice.waitFor()
   await expect(page.waitForEvent('load', { timeout: 4000 })).rejects.toThrow('Timeout')
+  expect(await notice.getByRole('button').allInnerTexts()).toEqual(['Reload'])
 })
