@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import type { House, Visitor } from '../scripts/visit.ts'
 import { it } from './app.ts'
-import { press } from './remote.ts'
+import { focusIsOn, press } from './remote.ts'
 
 const FILM = 'a-cure-for-echoes'
 
@@ -77,23 +77,24 @@ it('an episode leads to the next one', async ({ house, visit }) => {
 it('a remote steers the player', async ({ visit }) => {
   const page = await viewer(visit, { device: 'tv' })
   await page.goto(`play/${FILM}?t=100`)
-  // The controls take the focus with them when they go, so the last one to have it is noted.
-  const last = await page.evaluateHandle(() => {
-    const noted: { control?: Element } = {}
-    addEventListener('focusin', ({ target }) => (noted.control = target as Element))
-    return noted
+  // The controls take the focus with them when they go, so its way is noted as it moves.
+  const way = await page.evaluateHandle(() => {
+    const names: (string | null)[] = []
+    addEventListener('focusin', ({ target }) => names.push((target as Element).getAttribute('aria-label')))
+    return names
   })
-  const focused = () => last.evaluate(({ control }) => control?.getAttribute('aria-label'))
+  const lastReached = () => way.evaluate((names) => names.at(-1))
   await playsPast(page, 100)
   await page.locator('.player.idle').waitFor()
   // Without controls the arrows seek, and go on seeking once these are there.
   await press(page, 'ArrowRight', 'ArrowRight')
   await playsPast(page, 120)
-  expect(await focused()).toBe('Position')
+  expect(await lastReached()).toBe('Position')
 
   await page.locator('.player.idle').waitFor()
   await press(page, 'ArrowUp', 'Enter')
-  await expect.poll(focused).toBe('Play')
+  expect(await lastReached()).toBe('Pause')
+  await focusIsOn(page.getByRole('button', { name: 'Play', exact: true }))
   await press(page, 'Escape')
   await page.waitForURL('**/home')
   expect(await page.locator('video').evaluate((video) => (video as HTMLVideoElement).paused)).toBe(true)

@@ -73,7 +73,16 @@ it('stops a page that the server refuses as outdated, and reloads it once', asyn
   house.control.addFault({ path: '/api/v1/profiles/*', act: 'outdated' })
   const guests = page.getByRole('button', { name: 'Гости' })
   await page.goto('who')
+  // The first notice stands only until the reload, so the page itself keeps what it showed.
+  await page.evaluate(() =>
+    addEventListener('beforeunload', () => {
+      sessionStorage.setItem('shown', document.querySelector('[data-kind="outdated"]')?.textContent ?? '')
+    }),
+  )
   await Promise.all([page.waitForEvent('load'), guests.click()])
+  expect(await page.evaluate(() => sessionStorage.getItem('shown'))).toMatch(
+    /^This version is out of date\. Reload to continue\.\s+Reload$/,
+  )
 
   await guests.click()
   const notice = page.getByRole('alert').filter({ hasText: 'This version is out of date.' })
