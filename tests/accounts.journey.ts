@@ -2,14 +2,9 @@ import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import type { House } from '../scripts/visit.ts'
 import { it } from './app.ts'
+import { signIn } from './sign-in.ts'
 
 const home = (page: Page) => page.waitForURL(/\/(home|who)(\?|$)/)
-
-async function signIn(page: Page, email: string, password: string) {
-  await page.getByLabel('E-mail').fill(email)
-  await page.getByLabel('Password', { exact: true }).fill(password)
-  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
-}
 
 const mailTo = (house: House, address: string) => {
   const mail = house.control.mails(address)[0]

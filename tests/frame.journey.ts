@@ -1,14 +1,9 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { it } from './app.ts'
+import { signIn } from './sign-in.ts'
 
 const path = (page: Page, base: string) => page.url().replace(base, '/')
-
-async function signIn(page: Page, email: string, password: string) {
-  await page.getByLabel('E-mail').fill(email)
-  await page.getByLabel('Password', { exact: true }).fill(password)
-  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
-}
 
 describe('signing in and out', () => {
   it('leads through the picker to where the user wanted to go, and back to the sign-in page', async ({
