@@ -32,14 +32,12 @@ export function unlockSound(elements: HTMLMediaElement[]): void {
   silence ??= silentClip()
   const clip = silence
   for (const element of elements) {
-    if (element.hasAttribute('src')) continue
+    if (element.hasAttribute('src') && element.src !== clip) continue
     element.src = clip
     element.play().then(
       () => {
-        if (element.src !== clip) return
-        element.pause()
-        element.removeAttribute('src')
-        element.load()
+        // The clip stays until its slot is needed: unloaded now, it makes Chromium pause a track that just begins.
+        if (element.src === clip) element.pause()
       },
       (error: Error) => {
         if (error.name === 'NotAllowedError') unlocked = false
