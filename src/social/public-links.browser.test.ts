@@ -79,6 +79,7 @@ test('a locked PIN is replaced, a device and the link itself go', async () => {
   await panel.press('New PIN')
   await panel.getByLabelText('New PIN').fill('654321')
   await panel.press('Set PIN')
+  await expect.element(panel.getByRole('alert').getByText('The link was not changed.')).toBeVisible()
   await expect.element(panel.getByLabelText('New PIN')).toHaveValue('654321')
   pin = undefined
   await panel.press('Set PIN')
