@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { session } from '../core/app/session.svelte.ts'
@@ -42,6 +42,9 @@ beforeEach(() => {
   }
 })
 
+// A reading that is still on its way would answer for the next test.
+afterEach(() => requestAccess.load())
+
 async function open(title: RequestSubject, answers: Record<string, unknown> = {}, props: object = {}) {
   const given = { 'GET /requests/access': access, ...answers } as Parameters<typeof answerApi>[0]
   const sent = answerApi(given)
@@ -68,7 +71,7 @@ test('without a choice one press asks; what the hub told first stays', async () 
   const answer = deferred<object>()
   const control = await open({ ...film, kind: 'series', season_count: 1 }, { 'POST /requests': () => answer.promise })
   await control.press('Request')
-  expect(control.created()).toEqual([{ ref: film.ref, uhd: false }])
+  await expect.poll(control.created).toEqual([{ ref: film.ref, uhd: false }])
 
   update({ ref: 'tmdb:film:2', state: 'failed' })
   update({ state: 'searching' })

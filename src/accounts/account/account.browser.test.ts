@@ -242,7 +242,7 @@ describe('the passkeys', () => {
     create.mockRejectedValue(new DOMException('known', 'InvalidStateError'))
     await button('Add a passkey').click()
     await expect.element(panel.getByRole('alert')).toHaveTextContent("This device's passkey is already registered.")
-    expect(sent.filter(({ call }) => call === 'GET /me/passkeys')).toHaveLength(2)
+    await expect.poll(() => sent.filter(({ call }) => call === 'GET /me/passkeys')).toHaveLength(2)
 
     create.mockRejectedValue(new DOMException('closed', 'NotAllowedError'))
     await button('Add a passkey').click()

@@ -61,5 +61,5 @@ test('signs out, unless the server could not', async () => {
   refused = refusal(401, 'unauthorized')
   await signOut.click()
   await expect.element(dialog).not.toBeInTheDocument()
-  expect([router.path, session.status]).toEqual(['/signin', 'anonymous'])
+  await expect.poll(() => [router.path, session.status]).toEqual(['/signin', 'anonymous'])
 })

@@ -28,7 +28,8 @@ test('a lost server is asked again by itself, and its return is a recovery', asy
   expect(connectivity).toMatchObject({ unreachable: true, online: false, offline: false })
   expect(lost).toHaveBeenCalledOnce()
   up = true
-  await vi.advanceTimersByTimeAsync(20_000)
+  await vi.advanceTimersToNextTimerAsync()
+  await expect.poll(() => connectivity.online).toBe(true)
   expect(connectivity).toMatchObject({ unreachable: false, online: true, recovered: epoch + 1 })
   expect(back).toHaveBeenCalledOnce()
 })

@@ -49,9 +49,9 @@ test('an account without profiles is let in, and the gate ends with the sign-in'
 })
 
 test('one lost request does not cost the picker while the server still answers', async () => {
-  const answers = [Promise.reject(new TypeError('dropped')), { items: [profile('Ann')], max: 5 }]
+  let asked = 0
   answerApi({
-    'GET /profiles': () => answers.shift(),
+    'GET /profiles': () => (asked++ ? { items: [profile('Ann')], max: 5 } : Promise.reject(new TypeError('dropped'))),
     'GET /meta': { instance_id: 'a', version: '1' },
   })
   await start()

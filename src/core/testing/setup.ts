@@ -4,5 +4,9 @@ const base = document.createElement('base')
 base.href = '/'
 document.head.append(base)
 
+// The files that share a browser tab would inherit what the ones before them stored.
+localStorage.clear()
+sessionStorage.clear()
+
 // Tests start from the English texts, whatever the machine speaks.
 localStorage.setItem('orvan.locale', 'en')

@@ -21,11 +21,13 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 /** Lets the watch's time pass, and the page answer it. */
 async function pass(ms: number) {
   await vi.advanceTimersByTimeAsync(ms)
+  await Promise.allSettled(vi.mocked(Response.prototype.json).mock.results.map(({ value }) => value))
   await pause(20)
 }
 
 beforeEach(() => {
   vi.useFakeTimers()
+  vi.spyOn(Response.prototype, 'json')
   reads = 0
   meta = {}
   vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {

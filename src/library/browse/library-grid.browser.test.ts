@@ -134,9 +134,11 @@ test('a requested title that has arrived takes its place, and the focus stays', 
 
   found = [film('Salt')]
   listed = [film('Aria'), film('Embers'), ...found]
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  say('library.index_changed')
-  await vi.waitFor(() => expect(names()).toEqual(['Aria', 'Embers', 'Salt']))
+  await vi.waitFor(() => {
+    // Not heard while the first question waits for its answer.
+    if (sent.length === 3) say('library.index_changed')
+    expect(names()).toEqual(['Aria', 'Embers', 'Salt'])
+  })
   expect(container.querySelector('[data-ref]')).toBeNull()
   expect(document.activeElement).toBe(container.querySelector('[data-id=Embers]'))
 })
@@ -146,6 +148,7 @@ test('news of requests come in bursts and cause one refresh', async () => {
   const { names } = await open('/library/films')
   await vi.waitFor(() => expect(names()).toEqual(['a']))
   for (const type of ['hello', 'request.update', 'request.removed', 'state']) say(type)
+  await vi.waitFor(() => expect(sent).toHaveLength(3))
   await new Promise((resolve) => setTimeout(resolve, 500))
   expect(sent).toHaveLength(3)
 })

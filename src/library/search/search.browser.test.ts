@@ -53,7 +53,7 @@ test('an answer that comes too late is dropped, also after Enter has searched at
   const slow = deferred<object>()
   const screen = await open({ [path('a')]: () => slow.promise, [path('ab')]: page(hit('Abbey')) })
   await userEvent.keyboard('a{Enter}')
-  expect(screen.searches().at(-1)).toEqual(path('a'))
+  await expect.poll(() => screen.searches().at(-1)).toEqual(path('a'))
   await userEvent.keyboard('b{Enter}')
   await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
   const sent = screen.searches().length
@@ -61,7 +61,8 @@ test('an answer that comes too late is dropped, also after Enter has searched at
   await userEvent.keyboard('{Enter}')
   expect(screen.searches()).toHaveLength(sent)
   expect(screen.names()).toEqual(['Abbey'])
-  expect(screen.sent.filter(({ call }) => call.startsWith('POST')).map(({ body }) => body)).toContainEqual({ q: 'ab' })
+  const remembered = () => screen.sent.filter(({ call }) => call.startsWith('POST')).map(({ body }) => body)
+  await expect.poll(remembered).toContainEqual({ q: 'ab' })
 })
 
 test('results come in groups, and a name searches for itself', async () => {

@@ -105,6 +105,7 @@ test('removing a device asks first, and removing this one signs out here', async
   await expect.element(button('Cancel')).toHaveFocus()
   await button('Remove').click()
   await expect.element(page.getByText('Tablet was removed')).toBeVisible()
+  await expect.poll(() => sent.filter(({ call }) => call === 'GET /devices')).toHaveLength(2)
   await button('Remove: Laptop').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Remove this device? You will be signed out here.')
   const before = sent.length

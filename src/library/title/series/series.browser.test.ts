@@ -118,6 +118,7 @@ describe('a series', () => {
     const { getByRole } = await render(TitleScreen, { route: router.route })
     await expect.element(getByRole('alert')).toHaveTextContent('The episodes did not load.')
     await getByRole('button', { name: 'Try again' }).click()
+    await expect.element(getByRole('alert')).toHaveTextContent('The episodes did not load.')
     await expect.element(getByRole('button', { name: 'Try again' })).toHaveFocus()
     children = { items: [season(1)] }
     await getByRole('button', { name: 'Try again' }).click()

@@ -195,7 +195,7 @@ test('a track that keeps waiting for data goes on in a smaller form from where i
   })
   await until(() => expect([musicState.playing, musicState.buffering]).toEqual([true, false]))
   expect(element?.currentTime).toBeGreaterThan(0.5)
-  expect(server.calls('a/stop')).toHaveLength(1)
+  await until(() => expect(server.calls('a/stop')).toHaveLength(1))
 })
 
 test('closing the bar tells the server once everything before it is written', async () => {

@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { refusal } from '../../../core/testing/api.ts'
 import { offline } from '../../../offline/offline.svelte.ts'
 import type { DownloadRecord } from '../../../offline/records.ts'
-import { forgetQueue } from '../queue.ts'
+import { forgetQueue, writeQueue } from '../queue.ts'
 import { musicState } from '../state.svelte.ts'
 import { queueServer, toneUrl, until } from '../testing.ts'
 import * as engine from './engine.ts'
@@ -35,8 +35,9 @@ beforeEach(() => {
 })
 
 afterEach(() => {
-  network(true)
+  // In this order, or the queue is still being handed to the server when the next test begins.
   engine.reset()
+  network(true)
   forgetQueue()
   Object.assign(offline, { ready: [] })
   Object.assign(musicState, { entries: [], currentId: '', version: 0, loaded: false, shuffle: false })
@@ -76,8 +77,11 @@ test('with the network back the queue becomes the server’s, and what plays goe
     shuffle: false,
   })
   await until(() => expect(server.queue.shuffle).toBe(true))
+  // The shuffled order is read last; a write waits its turn behind that.
+  await until(() => expect(server.calls('GET /music/queue')).toHaveLength(1))
+  await writeQueue({})
   expect([playing(), musicState.currentId, server.queue.current_id]).toEqual(['b', 'e3', 'e3'])
-  expect([paused.mock.calls.length, element?.paused, server.calls('/start').length]).toEqual([0, false, 0])
+  expect([paused.mock.calls.length, element?.paused, server.calls('b/start').length]).toEqual([0, false, 0])
 })
 
 test('a queue that was closed leaves the server’s alone', async () => {

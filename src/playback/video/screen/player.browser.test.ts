@@ -104,7 +104,9 @@ describe('keys', () => {
 describe('controls', () => {
   it('go away while the film plays, and stay while it does not', async () => {
     vi.useFakeTimers()
-    await watch()
+    const screen = await watch()
+    // A request that is still open would run out of time below.
+    await expect.element(screen.getByText(film.name)).toBeInTheDocument()
     await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
     expect(idle()).toBe(true)
     press('k')
