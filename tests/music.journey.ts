@@ -20,8 +20,12 @@ it('plays an album track by track, and shows its queue on every device of the pr
   await bar.getByRole('button', { name: 'Pause' }).waitFor()
   expect(await audio(page)).toEqual(['http:'])
 
-  // The next track is in memory before this one ends.
-  await page.waitForFunction(() => document.querySelector('#music-host audio[src^="blob:"]'))
+  // The next track is in memory before this one ends; until then its element holds a moment of silence.
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll<HTMLAudioElement>('#music-host audio[src^="blob:"]')].some(
+      ({ duration }) => duration > 1,
+    ),
+  )
   await page.evaluate(() => {
     for (const each of document.querySelectorAll<HTMLAudioElement>('#music-host audio')) {
       if (!each.paused) each.currentTime = each.duration - 1

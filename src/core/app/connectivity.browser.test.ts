@@ -28,7 +28,9 @@ test('a lost server is asked again by itself, and its return is a recovery', asy
   expect(connectivity).toMatchObject({ unreachable: true, online: false, offline: false })
   expect(lost).toHaveBeenCalledOnce()
   up = true
+  const since = Date.now()
   await vi.advanceTimersToNextTimerAsync()
+  expect(Date.now() - since).toBeLessThanOrEqual(20_000)
   await expect.poll(() => connectivity.online).toBe(true)
   expect(connectivity).toMatchObject({ unreachable: false, online: true, recovered: epoch + 1 })
   expect(back).toHaveBeenCalledOnce()

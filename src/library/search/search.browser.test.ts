@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '../../core/app/router.svelte.ts'
@@ -51,9 +51,19 @@ test('typing sends what is left when it pauses, and old results stay until the n
 
 test('an answer that comes too late is dropped, also after Enter has searched at once', async () => {
   const slow = deferred<object>()
-  const screen = await open({ [path('a')]: () => slow.promise, [path('ab')]: page(hit('Abbey')) })
+  const asked = deferred()
+  const late = () => {
+    asked.resolve()
+    return slow.promise
+  }
+  const screen = await open({ [path('a')]: late, [path('ab')]: page(hit('Abbey')) })
+  // With the clock stopped the typing never pauses: only Enter can search.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   await userEvent.keyboard('a{Enter}')
-  await expect.poll(() => screen.searches().at(-1)).toEqual(path('a'))
+  await asked.promise
+  vi.useRealTimers()
+  expect(screen.searches().at(-1)).toEqual(path('a'))
   await userEvent.keyboard('b{Enter}')
   await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
   const sent = screen.searches().length

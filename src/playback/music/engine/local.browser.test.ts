@@ -81,7 +81,9 @@ test('with the network back the queue becomes the server’s, and what plays goe
   await until(() => expect(server.calls('GET /music/queue')).toHaveLength(1))
   await writeQueue({})
   expect([playing(), musicState.currentId, server.queue.current_id]).toEqual(['b', 'e3', 'e3'])
-  expect([paused.mock.calls.length, element?.paused, server.calls('b/start').length]).toEqual([0, false, 0])
+  // Only the next track may have been asked for, to load it ahead.
+  const started = server.calls('/start').filter(({ call }) => call !== 'POST /playback/c/start')
+  expect([paused.mock.calls.length, element?.paused, started.length]).toEqual([0, false, 0])
 })
 
 test('a queue that was closed leaves the server’s alone', async () => {
