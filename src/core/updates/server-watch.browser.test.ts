@@ -21,6 +21,7 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 /** Lets the watch's time pass, and the page answer it. */
 async function pass(ms: number) {
   await vi.advanceTimersByTimeAsync(ms)
+  // Bodies are read in real time.
   await Promise.allSettled(vi.mocked(Response.prototype.json).mock.results.map(({ value }) => value))
   await pause(20)
 }
@@ -107,7 +108,6 @@ it('does not ask without a network', async () => {
 
 it('offers a grown-up a passkey for the new address until that is answered', async () => {
   vi.useRealTimers()
-  localStorage.removeItem('orvan.passkeys.moved')
   const choose = (profile: Partial<Profile>) => {
     profileState.set({ items: [{ id: 'p', name: 'P', color: '#fff', selected: true, ...profile } as Profile], max: 8 })
     activeProfile.status = 'ready'

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { profileState } from '../../core/app/profiles.svelte.ts'
 import { bumpScope } from '../../core/app/scope.ts'
 import { musicPresence } from '../../core/shell/music-presence.svelte.ts'
@@ -6,7 +6,7 @@ import { refusal } from '../../core/testing/api.ts'
 import { syncMusicScope } from './music.ts'
 import { forgetQueue, loadMusicQueue, queueChanged, refreshMusicQueue } from './queue.ts'
 import { musicDismissed, musicState, setMusicDismissed } from './state.svelte.ts'
-import { queueServer, until } from './testing.ts'
+import { queueServer } from './testing.ts'
 
 const reads = (server: ReturnType<typeof queueServer>) => server.calls('GET /music/queue').length
 const chooseProfile = (id: string) =>
@@ -56,22 +56,22 @@ test('notices are followed until the queue is as new as they say', async () => {
   queueChanged(server.queue.version)
   server.queue.entries = server.queue.entries.slice(1)
   queueChanged(server.answer().version)
-  await until(() => expect(musicState.entries).toHaveLength(1))
+  await vi.waitFor(() => expect(musicState.entries).toHaveLength(1))
   expect(reads(server)).toBe(2)
   // The server does not keep its word.
   queueChanged(99)
-  await until(() => expect(reads(server)).toBe(3))
+  await vi.waitFor(() => expect(reads(server)).toBe(3))
 })
 
 test('another profile has other music; the same one under a new name does not', async () => {
   const server = queueServer(['a'])
   chooseProfile('ada')
   syncMusicScope(true)
-  await until(() => expect(musicState.loaded).toBe(true))
+  await vi.waitFor(() => expect(musicState.loaded).toBe(true))
   bumpScope()
   syncMusicScope(false)
   expect(musicState.entries).toHaveLength(1)
-  await until(() => expect(reads(server)).toBe(2))
+  await vi.waitFor(() => expect(reads(server)).toBe(2))
   chooseProfile('ben')
   syncMusicScope(false)
   expect([musicState.entries.length, musicState.loaded, musicPresence.on]).toEqual([0, false, false])

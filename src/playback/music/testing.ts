@@ -1,4 +1,3 @@
-import { vi } from 'vitest'
 import { answerApi, refusal, type Sent } from '../../core/testing/api.ts'
 import type { LibraryItem } from '../../library/records.ts'
 import type { PlaybackPlan } from '../records.ts'
@@ -135,6 +134,3 @@ export function queueServer(ids: string[], { start, before }: Options = {}) {
   const calls = (part: string) => sent.filter(({ call }) => call.includes(part))
   return { queue, sent, calls, answer }
 }
-
-export const patient = { timeout: 8000 } as const
-export const until = (check: () => unknown) => vi.waitFor(() => check(), patient)

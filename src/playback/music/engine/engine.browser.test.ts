@@ -1,10 +1,10 @@
-import { afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { refusal } from '../../../core/testing/api.ts'
 import { deferred } from '../../../core/testing/deferred.ts'
 import { forgetQueue, loadMusicQueue, queueChanged } from '../queue.ts'
 import { musicDismissed, musicState } from '../state.svelte.ts'
-import { queueServer, until } from '../testing.ts'
+import { queueServer } from '../testing.ts'
 import * as engine from './engine.ts'
 
 const album = { type: 'album', id: 'x' } as const
@@ -27,23 +27,25 @@ afterEach(() => {
 async function playAlbum(...options: Parameters<typeof queueServer>) {
   const server = queueServer(...options)
   await engine.play(album)
-  await until(() => expect([musicState.playing, musicState.buffering, musicState.bar]).toEqual([true, false, true]))
+  await vi.waitFor(() =>
+    expect([musicState.playing, musicState.buffering, musicState.bar]).toEqual([true, false, true]),
+  )
   return server
 }
 
 test('a track gives way to the next one, which waits in memory without a session', async () => {
   const server = await playAlbum(['a', 'b'])
-  await until(() => expect(server.calls('b/stop')).toHaveLength(1))
+  await vi.waitFor(() => expect(server.calls('b/stop')).toHaveLength(1))
   engine.seek(29)
-  await until(() => expect(playing()).toBe('b'))
-  await until(() => expect(server.queue.current_id).toBe(idOf('b')))
+  await vi.waitFor(() => expect(playing()).toBe('b'))
+  await vi.waitFor(() => expect(server.queue.current_id).toBe(idOf('b')))
   expect(server.calls('/start')).toHaveLength(2)
-  await until(() => expect(musicState.buffering).toBe(false))
+  await vi.waitFor(() => expect(musicState.buffering).toBe(false))
   engine.seek(29)
   // The end of the queue: ready to begin again, and nothing left open.
-  await until(() => expect([musicState.playing, musicState.position]).toEqual([false, 0]))
+  await vi.waitFor(() => expect([musicState.playing, musicState.position]).toEqual([false, 0]))
   expect(elements().every((element) => element.paused)).toBe(true)
-  await until(() => expect(server.calls('a/stop')).toHaveLength(1))
+  await vi.waitFor(() => expect(server.calls('a/stop')).toHaveLength(1))
 })
 
 test('next, previous and repeat find their way around the queue', async () => {
@@ -56,7 +58,7 @@ test('next, previous and repeat find their way around the queue', async () => {
   engine.next()
   expect(playing()).toBe('a')
   engine.next()
-  await until(() => expect(musicState.buffering).toBe(false))
+  await vi.waitFor(() => expect(musicState.buffering).toBe(false))
   engine.seek(4)
   engine.previous()
   expect([playing(), musicState.position]).toEqual(['b', 0])
@@ -68,12 +70,12 @@ test('a change of the queue does not undo a track change that the server has not
     before: ({ call }) => (call === 'POST /music/queue/items' ? answer.promise : undefined),
   })
   const added = engine.addToEnd({ type: 'track', id: 'd' })
-  await until(() => expect(server.calls('POST /music/queue/items')).toHaveLength(1))
+  await vi.waitFor(() => expect(server.calls('POST /music/queue/items')).toHaveLength(1))
   engine.next()
   answer.resolve()
   await added
   expect([playing(), order()]).toEqual(['b', 'abcd'])
-  await until(() => expect(server.queue.current_id).toBe(idOf('b')))
+  await vi.waitFor(() => expect(server.queue.current_id).toBe(idOf('b')))
 })
 
 test('quick changes are made one after another, each for the version that the one before left', async () => {
@@ -98,7 +100,7 @@ test('a move is given up when another device changed the order, and an addition 
       meddle = () => {}
     },
   })
-  await until(() => expect(server.queue.version).toBe(musicState.version))
+  await vi.waitFor(() => expect(server.queue.version).toBe(musicState.version))
   const reverse = () => {
     server.queue.entries.reverse()
     server.queue.version++
@@ -126,7 +128,7 @@ test('a missing track is skipped, and music that was paused stays so', async () 
   await playAlbum(['a', 'b', 'c'], { start: missing })
   engine.pause()
   engine.next()
-  await until(() => expect([playing(), musicState.quality?.original]).toEqual(['c', true]))
+  await vi.waitFor(() => expect([playing(), musicState.quality?.original]).toEqual(['c', true]))
   expect([musicState.playing, elements().some((element) => !element.paused)]).toEqual([false, false])
 })
 
@@ -149,7 +151,7 @@ test('a damaged file is tried three times', async () => {
   const url = URL.createObjectURL(new Blob(['noise'], { type: 'audio/wav' }))
   const server = queueServer(['a', 'b'], { start: (id) => (id === 'a' ? { url } : undefined) })
   await engine.play(album)
-  await until(() => expect(musicState.error).toBe('failed'))
+  await vi.waitFor(() => expect(musicState.error).toBe('failed'))
   expect(server.calls('a/start')).toHaveLength(4)
 })
 
@@ -162,11 +164,11 @@ test('a plan that comes too late is closed again', async () => {
     },
   })
   const first = engine.play(album)
-  await until(() => expect(playing()).toBe('a'))
+  await vi.waitFor(() => expect(playing()).toBe('a'))
   engine.next()
   plan.resolve()
   await first
-  await until(() => expect(server.calls('a/stop')).toHaveLength(1))
+  await vi.waitFor(() => expect(server.calls('a/stop')).toHaveLength(1))
   expect(playing()).toBe('b')
 })
 
@@ -177,25 +179,25 @@ test('a converted stream has its own time: only a place that is not loaded needs
   engine.seek(10)
   expect(server.calls('a/start')).toHaveLength(1)
   engine.seek(200)
-  await until(() => expect(server.calls('a/start')[1]?.body).toMatchObject({ start_s: 200 }))
-  await until(() => expect([musicState.buffering, Math.floor(musicState.position)]).toEqual([false, 200]))
+  await vi.waitFor(() => expect(server.calls('a/start')[1]?.body).toMatchObject({ start_s: 200 }))
+  await vi.waitFor(() => expect([musicState.buffering, Math.floor(musicState.position)]).toEqual([false, 200]))
 })
 
 test('a track that keeps waiting for data goes on in a smaller form from where it was', async () => {
   const server = await playAlbum(['a'])
-  await until(() => expect(musicState.position).toBeGreaterThan(0.5))
+  await vi.waitFor(() => expect(musicState.position).toBeGreaterThan(0.5))
   const element = elements().find((each) => !each.paused)
   element?.dispatchEvent(new Event('waiting'))
   expect(musicState.buffering).toBe(true)
-  await until(() => expect(server.calls('a/start')).toHaveLength(2))
+  await vi.waitFor(() => expect(server.calls('a/start')).toHaveLength(2))
   const from = musicState.position
   expect(server.calls('a/start')[1]?.body).toMatchObject({
     ...{ force_transcode: true, bandwidth_bps: 200_000 },
     start_s: expect.closeTo(from, 0),
   })
-  await until(() => expect([musicState.playing, musicState.buffering]).toEqual([true, false]))
+  await vi.waitFor(() => expect([musicState.playing, musicState.buffering]).toEqual([true, false]))
   expect(element?.currentTime).toBeGreaterThan(0.5)
-  await until(() => expect(server.calls('a/stop')).toHaveLength(1))
+  await vi.waitFor(() => expect(server.calls('a/stop')).toHaveLength(1))
 })
 
 test('closing the bar tells the server once everything before it is written', async () => {
@@ -212,13 +214,13 @@ test('music gives way to a queue that another device plays instead, but not to o
   const server = await playAlbum(['a', 'b'])
   server.queue.entries = server.queue.entries.slice(0, 1)
   queueChanged(server.answer().version)
-  await until(() => expect(order()).toBe('a'))
+  await vi.waitFor(() => expect(order()).toBe('a'))
   expect(musicState.playing).toBe(true)
 
   server.queue.entries = [{ id: 'new', item: { id: 'z', kind: 'track', name: 'Z' } }]
   server.queue.current_id = 'new'
   queueChanged(server.answer().version)
-  await until(() => expect(order()).toBe('z'))
+  await vi.waitFor(() => expect(order()).toBe('z'))
   expect([musicState.playing, musicState.engaged, musicState.bar]).toEqual([false, false, false])
 })
 

@@ -5,7 +5,7 @@ import { offline } from '../../../offline/offline.svelte.ts'
 import type { DownloadRecord } from '../../../offline/records.ts'
 import { forgetQueue, writeQueue } from '../queue.ts'
 import { musicState } from '../state.svelte.ts'
-import { queueServer, toneUrl, until } from '../testing.ts'
+import { queueServer, toneUrl } from '../testing.ts'
 import * as engine from './engine.ts'
 
 const album = { id: 'x', name: 'X' }
@@ -48,7 +48,7 @@ async function playOffline(options = {}) {
   const server = queueServer(['e'])
   network(false)
   await engine.playDownloaded(first, options)
-  await until(() => expect([musicState.buffering, musicState.bar]).toEqual([false, true]))
+  await vi.waitFor(() => expect([musicState.buffering, musicState.bar]).toEqual([false, true]))
   return server
 }
 
@@ -59,7 +59,7 @@ test('downloads play and are arranged without the server', async () => {
   expect(order()).toBe('abdc')
   await expect(engine.addToEnd({ type: 'track', id: 'e' })).rejects.toThrow('on this device')
   await engine.remove(musicState.currentId)
-  await until(() => expect([playing(), order(), musicState.playing]).toEqual(['d', 'adc', true]))
+  await vi.waitFor(() => expect([playing(), order(), musicState.playing]).toEqual(['d', 'adc', true]))
   expect(released).toContain('b')
   expect(server.sent).toEqual([])
 })
@@ -70,15 +70,15 @@ test('with the network back the queue becomes the server’s, and what plays goe
   const paused = vi.fn()
   element?.addEventListener('pause', paused)
   network(true)
-  await until(() => expect([musicState.local, musicState.shuffle]).toEqual([false, true]))
+  await vi.waitFor(() => expect([musicState.local, musicState.shuffle]).toEqual([false, true]))
   expect(server.calls('PUT /music/queue')[0]?.body).toMatchObject({
     source: { type: 'tracks', ids: ['a', 'b', 'c'] },
     start_item_id: 'b',
     shuffle: false,
   })
-  await until(() => expect(server.queue.shuffle).toBe(true))
+  await vi.waitFor(() => expect(server.queue.shuffle).toBe(true))
   // The shuffled order is read last; a write waits its turn behind that.
-  await until(() => expect(server.calls('GET /music/queue')).toHaveLength(1))
+  await vi.waitFor(() => expect(server.calls('GET /music/queue')).toHaveLength(1))
   await writeQueue({})
   expect([playing(), musicState.currentId, server.queue.current_id]).toEqual(['b', 'e3', 'e3'])
   // Only the next track may have been asked for, to load it ahead.
@@ -91,7 +91,7 @@ test('a queue that was closed leaves the server’s alone', async () => {
   await engine.dismiss()
   expect([order(), musicState.local, musicState.bar]).toEqual(['abc', true, false])
   network(true)
-  await until(() => expect([order(), musicState.local]).toEqual(['e', false]))
+  await vi.waitFor(() => expect([order(), musicState.local]).toEqual(['e', false]))
   expect(server.sent.map(({ call }) => call)).toEqual(['GET /music/queue'])
 })
 
@@ -105,6 +105,6 @@ test('downloads play on when something else could not be started', async () => {
   })
   await engine.play({ type: 'album', id: 'x' })
   engine.next()
-  await until(() => expect([playing(), musicState.playing, musicState.buffering]).toEqual(['b', true, false]))
+  await vi.waitFor(() => expect([playing(), musicState.playing, musicState.buffering]).toEqual(['b', true, false]))
   expect(musicState.local).toBe(true)
 })
