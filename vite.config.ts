@@ -15,7 +15,15 @@ export default defineConfig({
   define: { __CLIENT__: JSON.stringify(client) },
   build: {
     target: ['chrome107', 'firefox104', 'safari16'],
+    // The HLS library is one file, loaded by the first stream that needs it.
+    chunkSizeWarningLimit: 700,
     rolldownOptions: {
+      // The lint does not see a circle that leads through a component.
+      checks: { circularDependency: true },
+      onLog(level, log, handle) {
+        if (log.code !== 'CIRCULAR_DEPENDENCY') return handle(level, log)
+        if (!log.message.includes('node_modules')) throw new Error(log.message)
+      },
       // Icons are constants of one module: left there, every icon of the application would load with the first.
       optimization: { inlineConst: { mode: 'all', pass: 1 } },
       output: {
@@ -24,7 +32,7 @@ export default defineConfig({
             // Changes seldom, so an update leaves it in the browser's cache.
             { name: 'svelte', test: /node_modules[\\/]svelte[\\/]/, priority: 1 },
             // With all it imports: one file in place of a handful that every start needs.
-            { name: 'frame', test: /core[\\/]app[\\/]start\.ts$/ },
+            { name: 'frame', test: /core[\\/]boot[\\/]start\.ts$/ },
           ],
         },
       },

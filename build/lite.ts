@@ -11,6 +11,15 @@ const SCRIPT = 'src/lite/lite.ts'
 /** The first engines that know module scripts; older ones are told that they are too old. */
 const TARGET = ['chrome61', 'firefox60', 'safari11']
 
+/** Nothing compiles runes here: a store would be shipped as it is written, and throw. */
+const withoutSvelte: Plugin = {
+  name: 'orvan-without-svelte',
+  enforce: 'pre',
+  resolveId(id, importer) {
+    if (/^svelte($|\/)|\.svelte(\.ts)?$/.test(id)) this.error(`The lite front end cannot use ${id} (from ${importer}).`)
+  },
+}
+
 export function lite(): Plugin {
   let root = ''
   return {
@@ -42,6 +51,7 @@ export function lite(): Plugin {
         configFile: false,
         logLevel: 'warn',
         publicDir: false,
+        plugins: [withoutSvelte],
         build: {
           write: false,
           target: TARGET,

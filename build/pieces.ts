@@ -1,4 +1,4 @@
-import type { PieceName } from '../src/core/shell/pieces.ts'
+import type { PieceName } from '#core/shell/pieces.ts'
 
 /** The pieces that the page names with their files, so that a broken copy can be fetched afresh. */
 export const pieces: Record<PieceName | 'card-avatar' | 'tmdb-credit', string> = {

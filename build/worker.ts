@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { resolve } from 'node:path'
 import { build, type Plugin, type ResolvedConfig, type Rolldown } from 'vite'
-import type { Build } from '../src/core/updates/worker/shell-cache.ts'
+import type { Build } from '#core/updates/worker/shell-cache.ts'
 
 const SCRIPT = 'src/core/updates/worker/worker.ts'
 const FILE = 'sw.js'

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { Hono } from 'hono'
-import type { NativeAppBuild } from '../src/core/app/meta.svelte.ts'
+import type { NativeAppBuild } from '#core/app/meta.svelte.ts'
 
 const platforms: [string, string, string][] = [
   ['macos-arm64', 'Orvan.dmg', '14.0'],

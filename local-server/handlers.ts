@@ -1,5 +1,5 @@
 import type { Hono } from 'hono'
-import type { Method } from '../src/core/api/exchanges.ts'
+import type { Method } from '#core/api/exchanges.ts'
 import type { Session } from './accounts/state.ts'
 
 /*
@@ -18,7 +18,7 @@ import type { Session } from './accounts/state.ts'
  *        }
  *      }
  *
- * 2. Add it in `features.ts`. An exchange without handler, or one that answers otherwise, does not compile.
+ * 2. Add it to the list in `features.ts`. An exchange without handler, or one that answers otherwise, does not compile.
  *
  * Whoever asks must be signed in, and below `/admin/` be an administrator with a recent proof, unless the feature
  * lists the path as `open`. Tests ask without a socket: `openHousehold()` in `testing.ts`.
@@ -108,4 +108,26 @@ export const invalid = (fields: FieldRefusals): Refusal =>
 /** For lookups: `foos.get(id) ?? absent()`. */
 export function absent(): never {
   throw refuse(404, 'not_found')
+}
+
+type Intersection<Union> = (Union extends unknown ? (each: Union) => void : never) extends (all: infer All) => void
+  ? All
+  : never
+type AnyFeature = Omit<Feature<unknown>, 'open'> & { open?: string[] }
+
+/** The features as one server. Two of them may answer different methods of one path. */
+export function together<Each extends AnyFeature>(features: readonly Each[]) {
+  const handlers: AnyHandlers = {}
+  for (const [path, methods] of features.flatMap((each) => Object.entries(each.handlers as AnyHandlers))) {
+    handlers[path] = { ...handlers[path], ...methods }
+  }
+  return {
+    handlers,
+    open: new Set(features.flatMap(({ open = [] }) => open)),
+    media: features.flatMap(({ media = [] }) => media),
+    /** What tests may do besides asking. */
+    commands: Object.assign({}, ...features.map(({ control }) => control)) as Intersection<
+      NonNullable<Each['control']>
+    >,
+  }
 }

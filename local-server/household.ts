@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto'
-import type { NativeAppBuild } from '../src/core/app/meta.svelte.ts'
+import type { NativeAppBuild } from '#core/app/meta.svelte.ts'
 import { createSessions, type Sessions } from './accounts/sessions.ts'
 import type { AccountState } from './accounts/state.ts'
 import { createHub, type Hub } from './hub.ts'
@@ -41,7 +40,7 @@ export function createHousehold(): Household {
   const now = () => Date.now() + ahead
   const accounts = new Map<string, AccountState>()
   const settings: Settings = {
-    instance_id: randomUUID(),
+    instance_id: '6f1d0c52-8a3e-4b7d-9c41-2e5a7b90d3f8',
     version: '0.1.0',
     build: 'dev',
     public_url: undefined,

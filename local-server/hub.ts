@@ -1,4 +1,4 @@
-import type { HubMessage } from '../src/core/hub/messages.ts'
+import type { HubMessage } from '#core/hub/messages.ts'
 import type { Session } from './accounts/state.ts'
 
 /** The open end of a connection; a test may hand in its own. */

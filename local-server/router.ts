@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { type Context, Hono } from 'hono'
-import type { Method } from '../src/core/api/exchanges.ts'
+import type { Method } from '#core/api/exchanges.ts'
 import { proofsOf } from './accounts/proofs.ts'
 import { ADMIN_FRESH_MS } from './accounts/sessions.ts'
 import { type AnyHandlers, type Call, type Query, Refusal, refuse } from './handlers.ts'

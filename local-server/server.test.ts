@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
-import type { HubMessage } from '../src/core/hub/messages.ts'
+import type { HubMessage } from '#core/hub/messages.ts'
 import { type LocalServer, type ServerOptions, startServer } from './server.ts'
 
 const cleanups: (() => Promise<unknown>)[] = []

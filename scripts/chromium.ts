@@ -27,5 +27,7 @@ export function launchChromium(): Promise<Browser> {
   const executablePath = findChromium()
   if (!executablePath) throw new Error(NO_CHROMIUM)
   // Every script of the driver counts as a gesture: without this, a video starts only if one happens to come first.
-  return chromium.launch({ executablePath, args: ['--autoplay-policy=no-user-gesture-required'] })
+  const args = ['--autoplay-policy=no-user-gesture-required']
+  // Scroll bars take room, and hidden ones hide what that breaks.
+  return chromium.launch({ executablePath, args, ignoreDefaultArgs: ['--hide-scrollbars'] })
 }

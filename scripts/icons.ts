@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { markPath } from '../src/core/ui/mark.ts'
+import { markPath } from '#core/ui/mark.ts'
 import { launchChromium } from './chromium.ts'
 
 /** Draws the icons of public/icons/ from the product's mark; run it again when the mark changes. */

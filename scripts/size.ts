@@ -6,7 +6,7 @@ import { build, type Rolldown } from 'vite'
 const START = [
   'src/main.ts',
   'src/core/i18n/core.en.ts',
-  'src/core/app/profile-gate.svelte.ts',
+  'src/core/boot/profile-gate.svelte.ts',
   'src/core/shell/SideRail.svelte',
   'src/core/shell/AvatarButton.svelte',
   'src/library/home/Home.svelte',

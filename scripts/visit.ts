@@ -7,7 +7,7 @@ import { type ServerOptions, startServer } from '../local-server/server.ts'
 import { launchChromium } from './chromium.ts'
 
 export const DEVICES = {
-  phone: { viewport: { width: 390, height: 844 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },
+  phone: { viewport: { width: 360, height: 780 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },
   desktop: { viewport: { width: 1440, height: 900 } },
   tv: { viewport: { width: 1920, height: 1080 } },
 } satisfies Record<string, BrowserContextOptions>

@@ -1,4 +1,4 @@
 import './features.ts'
-import { start } from './core/app/start.ts'
+import { start } from './core/boot/start.ts'
 
 void start()

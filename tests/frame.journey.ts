@@ -52,16 +52,6 @@ describe('the frame', () => {
     await rail.waitFor()
     expect(await page.evaluate(() => localStorage.getItem('orvan.sidebar'))).toBe('expanded')
   })
-
-  it('shows every route something, in both languages', async ({ visit }) => {
-    const page = await visit({ as: 'anna@orvan.test', locale: 'ru', device: 'phone' })
-    const { routes } = await import('../src/core/app/routes.ts')
-    const open = routes.filter((route) => !route.access && !route.id.startsWith('setup'))
-    for (const route of open) {
-      await page.goto(route.path.slice(1).replace(/:\w+/g, 'x'))
-      await expect.poll(() => page.locator('main').innerText(), { message: route.id, timeout: 30_000 }).not.toBe('')
-    }
-  })
 })
 
 describe('when the server', () => {

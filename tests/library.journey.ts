@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
-import type { CatalogueTitle } from '../src/discover/records.ts'
+import type { CatalogueTitle } from '#discover/records.ts'
 import { it } from './app.ts'
 import { focusIsOn, press, walkDownTo } from './remote.ts'
 

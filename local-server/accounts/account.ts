@@ -1,5 +1,5 @@
-import type { AccountExchanges } from '../../src/accounts/exchanges.ts'
-import type { Account } from '../../src/accounts/records.ts'
+import type { AccountExchanges } from '#accounts/exchanges.ts'
+import type { Account } from '#accounts/records.ts'
 import { type Handlers, refuse } from '../handlers.ts'
 import { adultsOnly, checkName, insist } from './checks.ts'
 import { pictureResponse, readPicture } from './pictures.ts'

@@ -1,4 +1,4 @@
-import type { CodeChallenge, CodeProof } from '../../src/accounts/records.ts'
+import type { CodeChallenge, CodeProof } from '#accounts/records.ts'
 import { refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import { randomDigits, randomToken } from './secrets.ts'

@@ -1,5 +1,5 @@
-import type { AccountExchanges, DeviceExchanges } from '../../src/accounts/exchanges.ts'
-import type { DeviceKind } from '../../src/accounts/records.ts'
+import type { AccountExchanges, DeviceExchanges } from '#accounts/exchanges.ts'
+import type { DeviceKind } from '#accounts/records.ts'
 import { absent, type Handlers, invalid } from '../handlers.ts'
 import { type Household, iso } from '../household.ts'
 import type { Session } from './state.ts'

@@ -1,4 +1,4 @@
-import type { AccountExchanges, RecoveryExchanges } from '../../src/accounts/exchanges.ts'
+import type { AccountExchanges, RecoveryExchanges } from '#accounts/exchanges.ts'
 import { type Handlers, refuse } from '../handlers.ts'
 import { iso } from '../household.ts'
 import { adultsOnly, checkEmail, insist } from './checks.ts'

@@ -1,4 +1,4 @@
-import type { HintExchanges } from '../../src/core/hints/exchanges.ts'
+import type { HintExchanges } from '#core/hints/exchanges.ts'
 import { type Handlers, refuse } from '../handlers.ts'
 import type { Session } from './state.ts'
 

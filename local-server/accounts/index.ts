@@ -1,4 +1,4 @@
-import type { AccountsExchanges } from '../../src/accounts/exchanges.ts'
+import type { AccountsExchanges } from '#accounts/exchanges.ts'
 import type { Feature, Handlers } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import { accountHandlers } from './account.ts'

@@ -1,4 +1,4 @@
-import type { StepUpKind, StepUpProof } from '../../src/accounts/records.ts'
+import type { StepUpKind, StepUpProof } from '#accounts/records.ts'
 import { Refusal, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import type { Mailbox } from '../mailbox.ts'

@@ -1,5 +1,5 @@
-import type { RecoveryExchanges } from '../../src/accounts/exchanges.ts'
-import type { ResetMethod } from '../../src/accounts/records.ts'
+import type { RecoveryExchanges } from '#accounts/exchanges.ts'
+import type { ResetMethod } from '#accounts/records.ts'
 import { type Handlers, refuse } from '../handlers.ts'
 import { iso } from '../household.ts'
 import { checkPassword, insist } from './checks.ts'

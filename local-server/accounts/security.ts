@@ -1,5 +1,5 @@
-import type { AccountExchanges } from '../../src/accounts/exchanges.ts'
-import type { SecurityStatus } from '../../src/accounts/records.ts'
+import type { AccountExchanges } from '#accounts/exchanges.ts'
+import type { SecurityStatus } from '#accounts/records.ts'
 import { type Handlers, refuse } from '../handlers.ts'
 import { adultsOnly } from './checks.ts'
 import { proofsOf } from './proofs.ts'

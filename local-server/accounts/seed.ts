@@ -1,4 +1,5 @@
-import type { Share } from '../../src/accounts/records.ts'
+import { createHash } from 'node:crypto'
+import type { Share } from '#accounts/records.ts'
 import type { Household } from '../household.ts'
 import { newProfile } from './profiles.ts'
 import { keepSecret } from './secrets.ts'
@@ -146,18 +147,22 @@ function seedDevices(account: AccountState, { now, sessions }: Household): void 
   }
 }
 
+/** The same at every start: a browser keeps its downloads by profile. */
+const lastingId = (name: string) => createHash('sha1').update(name).digest('hex').slice(0, 24)
+
 export async function seedAccounts(household: Household): Promise<Person[]> {
   const people = structuredClone(sample)
   const made = await Promise.all(
     people.map(async ({ email, password, account: { profiles = [], ...fields } }) =>
       newAccount({
+        id: lastingId(email),
         email,
         display_name: email,
         ...fields,
         ...(password && { password: await keepSecret(password) }),
         profiles: await Promise.all(
           profiles.map(async ({ pin, ...profile }) =>
-            newProfile({ ...profile, ...(pin && { pin: await keepSecret(pin) }) }),
+            newProfile({ id: lastingId(email + profile.name), ...profile, ...(pin && { pin: await keepSecret(pin) }) }),
           ),
         ),
       }),

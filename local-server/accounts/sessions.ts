@@ -1,4 +1,4 @@
-import type { BearerTokens } from '../../src/accounts/records.ts'
+import type { BearerTokens } from '#core/api/records.ts'
 import type { Hub } from '../hub.ts'
 import { digest, randomId, randomToken } from './secrets.ts'
 import type { Session } from './state.ts'

@@ -1,12 +1,5 @@
-import type {
-  DeviceCapabilities,
-  DeviceKind,
-  ProfilePrivacy,
-  RatingCap,
-  Share,
-  StepUpKind,
-} from '../../src/accounts/records.ts'
-import type { HintSettings } from '../../src/core/hints/exchanges.ts'
+import type { DeviceCapabilities, DeviceKind, ProfilePrivacy, RatingCap, Share, StepUpKind } from '#accounts/records.ts'
+import type { HintSettings } from '#core/hints/exchanges.ts'
 import type { PasskeyKey } from './passkeys/webauthn.ts'
 import type { Secret } from './secrets.ts'
 

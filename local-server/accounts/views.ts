@@ -1,4 +1,4 @@
-import type { Account, Profile } from '../../src/accounts/records.ts'
+import type { Account, Profile } from '#accounts/records.ts'
 import type { ProfileState, Session } from './state.ts'
 
 /** The signed-in account as the client reads it. */

@@ -4,7 +4,7 @@ import type {
   CatalogueKind,
   CataloguePerson,
   CatalogueTitle,
-} from '../../src/discover/records.ts'
+} from '#discover/records.ts'
 import type { Library, Person } from '../library/library.ts'
 import { mayOpen } from '../library/library.ts'
 import { hashOf, randomOf } from '../library/random.ts'

@@ -1,5 +1,5 @@
-import type { DiscoverExchanges, RequestsExchanges } from '../../src/discover/exchanges.ts'
-import type { CatalogueKind } from '../../src/discover/records.ts'
+import type { DiscoverExchanges, RequestsExchanges } from '#discover/exchanges.ts'
+import type { CatalogueKind } from '#discover/records.ts'
 import { absent, type Feature } from '../handlers.ts'
 import type { Library, Person } from '../library/library.ts'
 import { page } from '../library/pages.ts'

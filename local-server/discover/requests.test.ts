@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { CatalogueTitle } from '../../src/discover/records.ts'
-import type { LibraryItemsPage } from '../../src/library/records.ts'
+import type { CatalogueTitle } from '#discover/records.ts'
+import type { LibraryItemsPage } from '#library/records.ts'
 import { type Ask, openHousehold } from '../testing.ts'
 
 async function open() {

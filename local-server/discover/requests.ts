@@ -1,5 +1,5 @@
-import type { ItemRequest, MediaRequest, RequestAccess, RequestKind, RequestState } from '../../src/discover/records.ts'
-import type { LibraryKind } from '../../src/library/records.ts'
+import type { ItemRequest, MediaRequest, RequestAccess, RequestKind, RequestState } from '#discover/records.ts'
+import type { LibraryKind } from '#library/records.ts'
 import type { ProfileState } from '../accounts/state.ts'
 import { absent, refuse } from '../handlers.ts'
 import { type Household, iso } from '../household.ts'

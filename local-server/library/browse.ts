@@ -1,5 +1,5 @@
-import type { LibraryExchanges } from '../../src/library/exchanges.ts'
-import type { LibraryItem, LibraryItemsPage, LibrarySort } from '../../src/library/records.ts'
+import type { LibraryExchanges } from '#library/exchanges.ts'
+import type { LibraryItem, LibraryItemsPage, LibrarySort } from '#library/records.ts'
 import { refOf } from '../discover/catalogue.ts'
 import type { Requests } from '../discover/requests.ts'
 import { absent, type Call } from '../handlers.ts'

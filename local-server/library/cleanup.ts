@@ -1,11 +1,6 @@
-import type { CleanupExchanges } from '../../src/admin/cleanup/exchanges.ts'
-import type {
-  AutomationApp,
-  CleanupPreview,
-  CleanupRequestItem,
-  CleanupScheduleEntry,
-} from '../../src/admin/cleanup/records.ts'
-import type { VersionsExchanges } from '../../src/admin/versions/exchanges.ts'
+import type { CleanupExchanges } from '#admin/cleanup/exchanges.ts'
+import type { AutomationApp, CleanupPreview, CleanupRequestItem, CleanupScheduleEntry } from '#admin/cleanup/records.ts'
+import type { VersionsExchanges } from '#admin/versions/exchanges.ts'
 import { absent, type Handlers, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import { iso } from '../household.ts'

@@ -1,4 +1,4 @@
-import type { Collection, LibraryItem } from '../../src/library/records.ts'
+import type { Collection, LibraryItem } from '#library/records.ts'
 import { type Library, mayOpen, type Person } from './library.ts'
 import { type Entry, picture, slug } from './titles/entries.ts'
 import { table } from './titles/tables.ts'

@@ -1,5 +1,6 @@
-import type { HomeExchanges } from '../../src/library/exchanges.ts'
-import type { HomeEntry, HomeLayout, HomeRow, ItemKind } from '../../src/library/records.ts'
+import type { ItemKind } from '#core/api/records.ts'
+import type { HomeExchanges } from '#library/exchanges.ts'
+import type { HomeEntry, HomeLayout, HomeRow } from '#library/records.ts'
 import type { Catalogue } from '../discover/catalogue.ts'
 import { absent, type Handlers, refuse } from '../handlers.ts'
 import { iso } from '../household.ts'

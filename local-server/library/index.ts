@@ -1,4 +1,4 @@
-import type { HomeExchanges, LibraryExchanges, SearchExchanges } from '../../src/library/exchanges.ts'
+import type { HomeExchanges, LibraryExchanges, SearchExchanges } from '#library/exchanges.ts'
 import type { Catalogue } from '../discover/catalogue.ts'
 import type { Requests } from '../discover/requests.ts'
 import { absent, type Call, type Feature } from '../handlers.ts'

@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, test } from 'vitest'
-import type { HomeRow, LibraryItem, LibraryItemsPage } from '../../src/library/records.ts'
+import type { HomeRow, LibraryItem, LibraryItemsPage } from '#library/records.ts'
 import { type Ask, openHousehold } from '../testing.ts'
 
 /** Signed in with a profile chosen. */

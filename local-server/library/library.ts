@@ -1,4 +1,4 @@
-import type { LibraryItem, LibraryItemDetail, Library as LibraryRecord } from '../../src/library/records.ts'
+import type { LibraryItem, LibraryItemDetail, Library as LibraryRecord } from '#library/records.ts'
 import type { ProfileState, Session } from '../accounts/state.ts'
 import { absent, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'

@@ -1,4 +1,4 @@
-import type { CursorPage } from '../../src/library/records.ts'
+import type { CursorPage } from '#core/api/records.ts'
 
 /**
  * One page of a list. A cursor names the last entry sent and its place, so that a list which changed in the

@@ -1,4 +1,4 @@
-import type { ItemKind } from '../../src/library/records.ts'
+import type { ItemKind } from '#core/api/records.ts'
 import { band, portrait } from './artwork/portrait.ts'
 import { backdrop, cover, logo, poster } from './artwork/poster.ts'
 import { toJpeg, toPng } from './artwork/raster.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { SearchExchanges } from '../../src/library/exchanges.ts'
-import type { SearchHit } from '../../src/library/records.ts'
+import type { SearchExchanges } from '#library/exchanges.ts'
+import type { SearchHit } from '#library/records.ts'
 import type { Catalogue } from '../discover/catalogue.ts'
 import type { Handlers } from '../handlers.ts'
 import type { Household } from '../household.ts'

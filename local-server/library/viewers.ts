@@ -1,4 +1,4 @@
-import type { RecentSearch, WatchThreadSpan } from '../../src/library/records.ts'
+import type { RecentSearch, WatchThreadSpan } from '#library/records.ts'
 import type { ProfileState } from '../accounts/state.ts'
 import { type Random, randomOf } from './random.ts'
 import { DAY, type Entry } from './titles/entries.ts'

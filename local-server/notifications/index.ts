@@ -1,4 +1,4 @@
-import type { NotificationsExchanges } from '../../src/notifications/exchanges.ts'
+import type { NotificationsExchanges } from '#notifications/exchanges.ts'
 import { type Feature, invalid } from '../handlers.ts'
 import type { Household } from '../household.ts'
 

@@ -1,5 +1,6 @@
-import type { AudioTrack, MediaFile } from '../../src/library/records.ts'
-import type { PlaybackMarker, PlaybackPlan, VersionOrigin, VersionRole } from '../../src/playback/records.ts'
+import type { PlaybackMarker } from '#core/api/records.ts'
+import type { AudioTrack, MediaFile } from '#library/records.ts'
+import type { PlaybackPlan, VersionOrigin, VersionRole } from '#playback/records.ts'
 import { randomOf } from '../library/random.ts'
 import type { Entry, FileSubtitle } from '../library/titles/entries.ts'
 

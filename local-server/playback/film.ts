@@ -1,4 +1,4 @@
-import type { PlaybackMode, PlaybackStartRequest, RememberedTracks } from '../../src/playback/records.ts'
+import type { PlaybackMode, PlaybackStartRequest, RememberedTracks } from '#playback/records.ts'
 import type { Entry } from '../library/titles/entries.ts'
 import { picture, sound } from './clips.ts'
 import { type Change, marksOf, versionsOf } from './files.ts'

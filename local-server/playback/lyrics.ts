@@ -1,4 +1,4 @@
-import type { TrackLyrics } from '../../src/playback/music/records.ts'
+import type { TrackLyrics } from '#playback/music/records.ts'
 import { randomOf } from '../library/random.ts'
 import type { Entry } from '../library/titles/entries.ts'
 

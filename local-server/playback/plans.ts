@@ -9,7 +9,7 @@ import type {
   PlaybackStartRequest,
   RememberedTracks,
   ServerMessage,
-} from '../../src/playback/records.ts'
+} from '#playback/records.ts'
 import type { Version } from './files.ts'
 
 /** Who converts films: the adaptive converter, or the media server at one quality. */

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import type { MusicQueue } from '../../src/playback/music/records.ts'
+import type { MusicQueue } from '#playback/music/records.ts'
 import { type Ask, openHousehold } from '../testing.ts'
 
 let house: Awaited<ReturnType<typeof openHousehold>>

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { MusicExchanges } from '../../src/playback/music/exchanges.ts'
-import type { MusicQueue, QueueEntry, QueueSource } from '../../src/playback/music/records.ts'
+import type { MusicExchanges } from '#playback/music/exchanges.ts'
+import type { MusicQueue, QueueEntry, QueueSource } from '#playback/music/records.ts'
 import type { ProfileState, Session } from '../accounts/state.ts'
 import { absent, type Handlers, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { PlaybackPlan } from '../../src/playback/records.ts'
+import type { PlaybackPlan } from '#playback/records.ts'
 import type { DeviceState, Session as SignIn } from '../accounts/state.ts'
 import { refuse } from '../handlers.ts'
 import type { File } from './streams.ts'

@@ -1,4 +1,4 @@
-import type { PlanAudioTrack, PlanRendition } from '../../src/playback/records.ts'
+import type { PlanAudioTrack, PlanRendition } from '#playback/records.ts'
 import { codecOf, picture, sound } from './clips.ts'
 import { SEGMENT_S, segment, streamHeader, type Track } from './mp4.ts'
 import { type Pieces, pieces } from './pieces.ts'

@@ -1,4 +1,4 @@
-import type { PlaybackStartRequest, ServerMessage } from '../../src/playback/records.ts'
+import type { PlaybackStartRequest, ServerMessage } from '#playback/records.ts'
 import type { Entry } from '../library/titles/entries.ts'
 import { MUSIC_KBPS, song, songOf } from './clips.ts'
 import { type Change, secondsOf } from './files.ts'

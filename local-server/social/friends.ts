@@ -1,4 +1,4 @@
-import type { FriendActivity, FriendProfile } from '../../src/social/records.ts'
+import type { FriendActivity, FriendProfile } from '#social/records.ts'
 import type { ProfileState } from '../accounts/state.ts'
 import type { Household } from '../household.ts'
 import { iso } from '../household.ts'

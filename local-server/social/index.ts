@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { SocialExchanges } from '../../src/social/exchanges.ts'
-import type { ListVisibility, TitleList } from '../../src/social/records.ts'
+import type { SocialExchanges } from '#social/exchanges.ts'
+import type { ListVisibility, TitleList } from '#social/records.ts'
 import type { ProfileState } from '../accounts/state.ts'
 import { absent, type Call, type Feature, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'

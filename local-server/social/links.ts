@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import type { SocialExchanges } from '../../src/social/exchanges.ts'
-import type { PublicLink } from '../../src/social/records.ts'
+import type { SocialExchanges } from '#social/exchanges.ts'
+import type { PublicLink } from '#social/records.ts'
 import { absent, type Handlers, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import { iso } from '../household.ts'

@@ -1,9 +1,9 @@
-import type { CoreExchanges } from '../core/api/core-exchanges.ts'
-import type { HintExchanges } from '../core/hints/exchanges.ts'
+import type { CoreExchanges } from '#core/api/core-exchanges.ts'
+import type { BearerTokens } from '#core/api/records.ts'
+import type { HintExchanges } from '#core/hints/exchanges.ts'
 import type {
   Account,
   AccountSession,
-  BearerTokens,
   CodeChallenge,
   CodeProof,
   Device,

@@ -1,18 +1,10 @@
-import type { ProfilePrivacy, RatingCap } from '../core/app/profiles.svelte.ts'
-import type { Account } from '../core/app/session.svelte.ts'
-import type { MediaCaps } from '../playback/records.ts'
+import type { BearerTokens } from '#core/api/records.ts'
+import type { ProfilePrivacy, RatingCap } from '#core/app/profiles.svelte.ts'
+import type { Account } from '#core/app/session.svelte.ts'
+import type { MediaCaps } from '#playback/records.ts'
 
-export type { Profile, ProfileList } from '../core/app/profiles.svelte.ts'
+export type { Profile, ProfileList } from '#core/app/profiles.svelte.ts'
 export type { Account, ProfilePrivacy, RatingCap }
-
-/** What a native shell holds instead of a cookie. */
-export interface BearerTokens {
-  access_token: string
-  refresh_token: string
-  expires_in_s: number
-  /** Carried by image addresses as the query parameter `g`. */
-  image_grant: string
-}
 
 /** The answer of every call that signs in. */
 export interface SignInReply {

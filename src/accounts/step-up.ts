@@ -1,7 +1,6 @@
 import { mount, unmount } from 'svelte'
-import { api } from '../core/api/client.ts'
-import { session } from '../core/app/session.svelte.ts'
-import { i18n } from '../core/i18n/i18n.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { securityApi } from './api/security.ts'
 import { proofKinds } from './protection/proofs.ts'
 import StepUpDialog, { type StepUpRecovery } from './protection/StepUpDialog.svelte'
@@ -11,7 +10,7 @@ type Kinds = readonly string[] | string
 
 async function offeredKinds(kinds: Kinds | undefined, recovery: boolean): Promise<StepUpKind[]> {
   try {
-    const offered = proofKinds(kinds ?? (await securityApi(api()).status()).proofs)
+    const offered = proofKinds(kinds ?? (await securityApi().status()).proofs)
     return recovery ? offered.filter((kind) => kind !== 'provider') : offered
   } catch {
     return []

@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { DiscoverExchanges } from './exchanges.ts'
 
 /** The catalogue of titles that exist, in the library or not. */

@@ -1,4 +1,4 @@
-import type { CursorPage } from '../library/records.ts'
+import type { CursorPage } from '#core/api/records.ts'
 import type {
   BrowsePage,
   CatalogueAlbum,

@@ -1,4 +1,4 @@
-import { itemPath } from '../core/ui/text.ts'
+import { itemPath } from '#core/ui/text.ts'
 import type { CatalogueCard, CatalogueKind } from './records.ts'
 
 /** In-app paths of the catalogue's pages. */

@@ -1,4 +1,4 @@
-import type { CursorPage, ImageRecord } from '../library/records.ts'
+import type { CursorPage, ImageRecord } from '#core/api/records.ts'
 
 /** The first six are the way of a request to the library; the other two end it on the way. */
 export type RequestState =

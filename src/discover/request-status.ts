@@ -1,4 +1,4 @@
-import type { Message } from '../core/api/client.ts'
+import type { Message } from '#core/api/client.ts'
 import type { LiveRequest } from './live-request.ts'
 
 /** Why a request may stand still; each has a text. */

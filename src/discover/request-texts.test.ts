@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ApiError } from '../core/api/errors.ts'
+import { ApiError } from '#core/api/errors.ts'
 import type { LiveRequest } from './live-request.ts'
 import { requestErrorText, requestReasonText } from './request-texts.ts'
 

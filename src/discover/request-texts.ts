@@ -1,4 +1,4 @@
-import { ApiError, hasCode, type Message } from '../core/api/errors.ts'
+import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
 import type { LiveRequest } from './live-request.ts'
 import type { RequestQuota } from './records.ts'
 import { requestWaits } from './request-status.ts'

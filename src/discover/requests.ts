@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { RequestsExchanges } from './exchanges.ts'
 import type { RequestCreateBody, RequestState } from './records.ts'
 

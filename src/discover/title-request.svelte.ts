@@ -1,6 +1,6 @@
 import { untrack } from 'svelte'
-import type { Message } from '../core/api/client.ts'
-import { formatters } from '../core/ui/formatters.ts'
+import type { Message } from '#core/api/client.ts'
+import { formatters } from '#core/ui/formatters.ts'
 import { isRequestActive, type LiveRequest, liveRequestFromItem, liveRequestFromRecord } from './live-request.ts'
 import type { ItemRequest, RequestCreateBody, RequestKind } from './records.ts'
 import { requestAccess } from './request-access.svelte.ts'

@@ -1,5 +1,5 @@
-import { hub } from '../core/hub/hub.svelte.ts'
-import type { HubMessage } from '../core/hub/messages.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
+import type { HubMessage } from '#core/hub/messages.ts'
 import type { MediaRequest } from './records.ts'
 
 export const requestPollMs = 30_000

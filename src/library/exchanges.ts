@@ -1,6 +1,6 @@
+import type { CursorPage } from '#core/api/records.ts'
 import type {
   Collection,
-  CursorPage,
   HomeEntry,
   HomeLayout,
   HomeRow,

@@ -1,16 +1,5 @@
-import type { CatalogueCard, ItemRequest } from '../discover/records.ts'
-
-/** An image of the server. `placeholder` is a BlurHash, painted while the image loads. */
-export interface ImageRecord {
-  ref: string
-  placeholder?: string
-}
-
-/** The envelope of every list that comes in pages; the last page has no cursor. */
-export interface CursorPage<T> {
-  items: T[]
-  next_cursor?: string
-}
+import type { CursorPage, ImageRecord, ItemKind } from '#core/api/records.ts'
+import type { CatalogueCard, ItemRequest } from '#discover/records.ts'
 
 export type LibraryKind = 'movies' | 'series' | 'music'
 
@@ -20,8 +9,6 @@ export interface Library {
   name: string
   kind: LibraryKind
 }
-
-export type ItemKind = 'film' | 'series' | 'season' | 'episode' | 'album' | 'track' | 'artist' | 'collection'
 
 /** How far this profile is in a film or an episode; `watched` counts whatever the position. */
 export interface WatchState {

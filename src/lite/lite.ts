@@ -1,4 +1,4 @@
-import type { OrvanBoot } from '../core/app/boot-info.ts'
+import type { OrvanBoot } from '#core/app/boot-info.ts'
 
 /** Until the light version is part of a build, this page says so and offers the way back. */
 const TEXTS = {

@@ -30,7 +30,7 @@ export const offline: Offline = {
   status: 'unavailable',
   start: async () => {
     try {
-      const { startUpdates } = await import('../core/updates/prompt.ts')
+      const { startUpdates } = await import('#core/updates/prompt.ts')
       await startUpdates()
     } catch (error) {
       console.error('update watcher', error)

@@ -1,6 +1,5 @@
-import type { StoredPicture } from '../core/ui/image-actions.ts'
-import type { ItemKind } from '../library/records.ts'
-import type { PlaybackMarker } from '../playback/records.ts'
+import type { ItemKind, PlaybackMarker } from '#core/api/records.ts'
+import type { StoredPicture } from '#core/ui/image-actions.ts'
 
 export type DownloadState = 'waiting' | 'downloading' | 'paused' | 'ready' | 'failed'
 

@@ -1,4 +1,4 @@
-import { hasMessage, translate } from '../core/i18n/i18n.svelte.ts'
+import { hasMessage, translate } from '#core/i18n/i18n.svelte.ts'
 import type { OfflineRule } from './records.ts'
 
 /** How a rule is worded; the texts are in the `browse` namespace. */

@@ -1,4 +1,4 @@
-import type { Message } from '../core/api/client.ts'
+import type { Message } from '#core/api/client.ts'
 import type { DownloadRecord } from './records.ts'
 
 /** The steps from the server's queue (0) over its preparation (1) and the transfer (2) to a title that plays (3). */

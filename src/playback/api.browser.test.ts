@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { api } from '../core/api/client.ts'
 import { playbackApi } from './api.ts'
 
 test('what must be said when the page is left outlives it', async () => {
@@ -9,7 +8,7 @@ test('what must be said when the page is left outlives it', async () => {
     sent.push([`${request.method} ${new URL(request.url).pathname}`, request.keepalive])
     return new Response(null, { status: 204 })
   })
-  const playback = playbackApi(api())
+  const playback = playbackApi()
   const progress = { session_id: 's', position_s: 1, duration_s: 2, paused: true }
   await playback.progress('a/b', progress, true)
   await playback.stop('a/b', { session_id: 's' }, true)

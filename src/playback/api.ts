@@ -1,9 +1,9 @@
-import { type ApiClient, call } from '../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { PlaybackApi } from './core/plan.ts'
 import type { PlaybackExchanges } from './exchanges.ts'
 
 /** Playback planned by the server. */
-export const playbackApi = (client: ApiClient<PlaybackExchanges>): PlaybackApi => {
+export const playbackApi = (client: ApiClient<PlaybackExchanges> = api()): PlaybackApi => {
   const of = (item_id: string) => ({ path: { item_id } })
   return {
     start: (id, body) => call(client.POST('/playback/{item_id}/start', { params: of(id), body })),

@@ -1,4 +1,5 @@
-import type { MessageParams } from '../core/api/errors.ts'
+import type { MessageParams } from '#core/api/errors.ts'
+import type { PlaybackMarker } from '#core/api/records.ts'
 
 /** What a device can decode. Only the three lists are always known. */
 export interface MediaCaps {
@@ -43,12 +44,6 @@ export interface PlaybackStartRequest {
   force_transcode?: true
   prefer_original?: true
   lite?: true
-}
-
-export interface PlaybackMarker {
-  kind: 'intro' | 'recap' | 'credits'
-  start_s: number
-  end_s: number
 }
 
 export interface PlanAudioTrack {
@@ -175,4 +170,12 @@ export interface RememberedTracks {
   /** In the order of the choice; empty when subtitles are off. */
   subtitles: RememberedTrack[]
   audio?: RememberedTrack
+}
+
+/** A video, and where it goes on. */
+export interface HandoffChoice {
+  id: string
+  title: string
+  /** In seconds. */
+  position: number
 }

@@ -1,6 +1,6 @@
-import { profileState } from '../core/app/profiles.svelte.ts'
-import { session } from '../core/app/session.svelte.ts'
-import { perTab } from '../core/app/storage.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { perTab } from '#core/plain/storage.ts'
 
 const KEY = 'orvan.playback.reload'
 const VALID_MS = 1_800_000

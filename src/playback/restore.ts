@@ -1,5 +1,5 @@
-import { router } from '../core/app/router.svelte.ts'
-import { openVideo } from '../core/app/video.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { openVideo } from '#core/app/video.svelte.ts'
 import { type ReloadedPlayback, takeReloadState } from './reload.ts'
 
 /** Takes up the music or the mini player again after a reload; the player screen sees to its own video. */

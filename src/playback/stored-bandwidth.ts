@@ -1,4 +1,4 @@
-import { local } from '../core/app/storage.ts'
+import { local } from '#core/plain/storage.ts'
 
 const VALID_MS = 24 * 3_600_000
 

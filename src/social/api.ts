@@ -1,4 +1,4 @@
-import { type ApiClient, ApiError, api, call } from '../core/api/client.ts'
+import { type ApiClient, ApiError, api, call } from '#core/api/client.ts'
 import type { SocialExchanges } from './exchanges.ts'
 import type { ListPatch, ListVisibility, PublicLinkCreate } from './records.ts'
 

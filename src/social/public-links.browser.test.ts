@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import { i18n } from '../core/i18n/i18n.svelte.ts'
-import { answerApi, refusal } from '../core/testing/api.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
 import PublicLinks from './PublicLinks.svelte'
 import type { PublicLink } from './records.ts'
 

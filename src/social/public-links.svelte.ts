@@ -1,5 +1,5 @@
-import { serverMeta } from '../core/app/meta.svelte.ts'
-import { serverBase } from '../core/app/server.ts'
+import { serverMeta } from '#core/app/meta.svelte.ts'
+import { serverBase } from '#core/app/server.ts'
 import { socialApi } from './api.ts'
 import { linksOf, publicLinkUrl, withLink } from './links.ts'
 import type { GuestPolicy, PublicLink, PublicLinkCreate } from './records.ts'

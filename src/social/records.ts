@@ -1,4 +1,5 @@
-import type { CursorPage, LibraryItem } from '../library/records.ts'
+import type { CursorPage } from '#core/api/records.ts'
+import type { LibraryItem } from '#library/records.ts'
 
 /** Another person of the server, as friends see each other. */
 export interface FriendProfile {

@@ -1,5 +1,5 @@
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto'
-import type { PasskeyChallenge, PasskeyCredential } from '../../../src/accounts/records.ts'
+import type { PasskeyChallenge, PasskeyCredential } from '#accounts/records.ts'
 
 const cborBytes = (bytes: Buffer) => Buffer.concat([Buffer.from([0x58, bytes.length]), bytes])
 const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest()

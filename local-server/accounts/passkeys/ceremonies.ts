@@ -3,7 +3,7 @@ import type {
   PasskeyChallenge,
   PasskeyCreationOptions,
   PasskeyRequestOptions,
-} from '../../../src/accounts/records.ts'
+} from '#accounts/records.ts'
 import { refuse } from '../../handlers.ts'
 import { type Household, iso } from '../../household.ts'
 import { randomToken } from '../secrets.ts'

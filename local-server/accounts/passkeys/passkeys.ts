@@ -1,5 +1,5 @@
-import type { PasskeyExchanges } from '../../../src/accounts/exchanges.ts'
-import type { PasskeyCredential } from '../../../src/accounts/records.ts'
+import type { PasskeyExchanges } from '#accounts/exchanges.ts'
+import type { PasskeyCredential } from '#accounts/records.ts'
 import { absent, type Handlers, refuse } from '../../handlers.ts'
 import { adultsOnly, checkName, insist } from '../checks.ts'
 import { describeAgent } from '../sign-in/agents.ts'

@@ -1,5 +1,5 @@
 import { createHash, createPublicKey, type JsonWebKey, verify } from 'node:crypto'
-import type { PasskeyCredential } from '../../../src/accounts/records.ts'
+import type { PasskeyCredential } from '#accounts/records.ts'
 import { type Cbor, readCbor } from './cbor.ts'
 
 export const ALGORITHMS = [-7, -8, -257]

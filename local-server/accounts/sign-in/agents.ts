@@ -1,4 +1,4 @@
-import type { DeviceKind } from '../../../src/accounts/records.ts'
+import type { DeviceKind } from '#accounts/records.ts'
 
 const kinds: [RegExp, DeviceKind][] = [
   [/smart-?tv|web0s|tizen|bravia|aft[a-z]|android tv|googletv|hbbtv/i, 'tv'],

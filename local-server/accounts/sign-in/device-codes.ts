@@ -1,5 +1,5 @@
-import type { SignInExchanges } from '../../../src/accounts/exchanges.ts'
-import type { DeviceKind } from '../../../src/accounts/records.ts'
+import type { SignInExchanges } from '#accounts/exchanges.ts'
+import type { DeviceKind } from '#accounts/records.ts'
 import { type Handlers, refuse } from '../../handlers.ts'
 import { iso } from '../../household.ts'
 import { isWithin } from '../profiles.ts'

@@ -1,5 +1,5 @@
-import type { InviteExchanges } from '../../../src/accounts/exchanges.ts'
-import type { Share } from '../../../src/accounts/records.ts'
+import type { InviteExchanges } from '#accounts/exchanges.ts'
+import type { Share } from '#accounts/records.ts'
 import { type Handlers, refuse } from '../../handlers.ts'
 import { type Household, iso } from '../../household.ts'
 import { checkName, checkNewEmail, checkPassword, insist } from '../checks.ts'

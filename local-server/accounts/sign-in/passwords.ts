@@ -1,5 +1,5 @@
-import type { AccountExchanges, SignInExchanges } from '../../../src/accounts/exchanges.ts'
-import type { CodeChallenge, SignInReply } from '../../../src/accounts/records.ts'
+import type { AccountExchanges, SignInExchanges } from '#accounts/exchanges.ts'
+import type { CodeChallenge, SignInReply } from '#accounts/records.ts'
 import { type Handlers, refuse } from '../../handlers.ts'
 import { setCookie } from '../../visitor.ts'
 import { adultsOnly, checkPassword, insist } from '../checks.ts'

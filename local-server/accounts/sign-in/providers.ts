@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { AccountExchanges, SignInExchanges } from '../../../src/accounts/exchanges.ts'
+import type { AccountExchanges, SignInExchanges } from '#accounts/exchanges.ts'
 import { absent, type Commands, type Handlers, Refusal, refuse } from '../../handlers.ts'
 import { iso } from '../../household.ts'
 import { adultsOnly } from '../checks.ts'

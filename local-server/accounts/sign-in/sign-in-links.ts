@@ -1,4 +1,4 @@
-import type { CodeChallenge } from '../../../src/accounts/records.ts'
+import type { CodeChallenge } from '#accounts/records.ts'
 import { refuse } from '../../handlers.ts'
 import type { Household } from '../../household.ts'
 import { deviceKeyOf } from '../../visitor.ts'

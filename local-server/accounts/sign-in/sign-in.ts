@@ -1,5 +1,5 @@
-import type { BearerDelivery } from '../../../src/accounts/exchanges.ts'
-import type { DeviceKind, SignInReply } from '../../../src/accounts/records.ts'
+import type { BearerDelivery } from '#accounts/exchanges.ts'
+import type { DeviceKind, SignInReply } from '#accounts/records.ts'
 import { refuse } from '../../handlers.ts'
 import { type Household, iso } from '../../household.ts'
 import { browserSession, deviceKeyOf, setCookie } from '../../visitor.ts'

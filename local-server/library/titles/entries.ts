@@ -1,4 +1,5 @@
-import type { ImageRecord, LibraryItem, LibraryItemDetail, SubtitleTrack } from '../../../src/library/records.ts'
+import type { ImageRecord } from '#core/api/records.ts'
+import type { LibraryItem, LibraryItemDetail, SubtitleTrack } from '#library/records.ts'
 import type { Scene } from '../artwork/scenes.ts'
 import { table } from './tables.ts'
 

@@ -1,4 +1,4 @@
-import type { AudioTrack, LibraryItem, MediaFile } from '../../../src/library/records.ts'
+import type { AudioTrack, LibraryItem, MediaFile } from '#library/records.ts'
 import type { Scene } from '../artwork/scenes.ts'
 import { type Random, randomOf } from '../random.ts'
 import { DAY, type DetailExtra, type Entry, type FileSubtitle, picture } from './entries.ts'

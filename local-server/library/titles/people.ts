@@ -1,4 +1,4 @@
-import type { CastMember } from '../../../src/library/records.ts'
+import type { CastMember } from '#library/records.ts'
 import type { Random } from '../random.ts'
 import { picture } from './entries.ts'
 import { words } from './tables.ts'

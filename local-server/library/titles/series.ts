@@ -1,4 +1,4 @@
-import type { LibraryItem } from '../../../src/library/records.ts'
+import type { LibraryItem } from '#library/records.ts'
 import type { Scene } from '../artwork/scenes.ts'
 import { type Random, randomOf } from '../random.ts'
 import { DAY, type DetailExtra, type Entry, picture } from './entries.ts'

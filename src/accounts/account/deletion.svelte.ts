@@ -1,8 +1,7 @@
-import { api } from '../../core/api/client.ts'
-import { ApiError, hasCode, type Message } from '../../core/api/errors.ts'
-import { errorMessage } from '../../core/api/present.ts'
-import { router } from '../../core/app/router.svelte.ts'
-import { session } from '../../core/app/session.svelte.ts'
+import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
 import { accountApi } from '../api/account.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import { ProvenForm } from './proven-form.svelte.ts'
@@ -31,7 +30,7 @@ export class Deletion extends ProvenForm {
   }
 
   protected async send(passkey?: PasskeyAssertion): Promise<undefined> {
-    await accountApi(api()).deleteAccount({ confirm_email: this.email.trim(), ...this.given(passkey) })
+    await accountApi().deleteAccount({ confirm_email: this.email.trim(), ...this.given(passkey) })
     // In one turn: in between, the route guard would send a signed-in user back home.
     router.go('/signin', true)
     session.anonymous()

@@ -1,4 +1,4 @@
-import type { Message } from '../../core/api/errors.ts'
+import type { Message } from '#core/api/errors.ts'
 import { profileColors } from '../profiles/rules.ts'
 
 const LONGEST = 40

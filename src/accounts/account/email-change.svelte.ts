@@ -1,6 +1,5 @@
-import { api } from '../../core/api/client.ts'
-import { ApiError, type Message } from '../../core/api/errors.ts'
-import { session } from '../../core/app/session.svelte.ts'
+import { ApiError, type Message } from '#core/api/errors.ts'
+import { session } from '#core/app/session.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import { emailApi } from '../api/email.ts'
 import { withStepUp } from '../protection/with-step-up.ts'
@@ -16,14 +15,14 @@ export class EmailChange extends ProvenForm {
 
   resendConfirmation = () =>
     this.change(async () => {
-      await authApi(api()).resendVerification()
+      await authApi().resendVerification()
       return { key: 'auth.account.resent' }
     }, authErrorMessage)
 
   /** Withdraws a change that waits for its confirmation. */
   withdraw = () =>
     this.change(async () => {
-      await emailApi(api()).cancel()
+      await emailApi().cancel()
       await this.protection.email.load()
       return undefined
     }, authErrorMessage)
@@ -40,7 +39,7 @@ export class EmailChange extends ProvenForm {
 
   protected async send(passkey?: PasskeyAssertion): Promise<Message> {
     const body = { new_email: this.address.trim(), ...this.given(passkey) }
-    const { new_email: email } = await withStepUp(() => emailApi(api()).request(body))
+    const { new_email: email } = await withStepUp(() => emailApi().request(body))
     void this.protection.email.load()
     return { key: 'auth.email.sent', params: { email } }
   }

@@ -1,14 +1,14 @@
-import { api, hasCode } from '../../core/api/client.ts'
-import { shellKind } from '../../core/platform/shell.ts'
+import { hasCode } from '#core/api/client.ts'
+import { shellKind } from '#core/platform/native-shell.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import { withStepUp } from '../protection/with-step-up.ts'
 import type { LinkedIdentity } from '../records.ts'
 import { orderProviders } from '../signin/providers.ts'
 import { PanelState } from './panel.svelte.ts'
-import { Reading } from './reading.svelte.ts'
 
 async function readAccounts() {
-  const auth = authApi(api())
+  const auth = authApi()
   const [{ items: linked }, { items: providers }] = await Promise.all([auth.identities(), auth.providers()])
   // Native shells cannot come back from a provider's pages with a link.
   const free = shellKind ? [] : providers.filter(({ id }) => !linked.some(({ provider }) => provider === id))
@@ -22,7 +22,7 @@ export class Identities extends PanelState {
   /** `returnTo` is where the provider's pages lead back to. */
   link = (provider: string, returnTo: string) =>
     this.change(async () => {
-      const start = () => authApi(api()).startLink(provider, returnTo)
+      const start = () => authApi().startLink(provider, returnTo)
       const { authorize_url } = await withStepUp(start, (error) => hasCode(error, 'reauth_required'))
       location.assign(authorize_url)
       // Busy while the page leaves; browsers may bring it back as it was.
@@ -33,7 +33,7 @@ export class Identities extends PanelState {
   async unlink({ provider, display_name: name }: LinkedIdentity): Promise<void> {
     if (this.busy) return
     await this.change(async () => {
-      await authApi(api()).unlink(provider)
+      await authApi().unlink(provider)
       return { key: 'auth.identities.unlinked', params: { name } }
     })
     await this.accounts.load()

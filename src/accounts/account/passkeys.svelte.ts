@@ -1,4 +1,5 @@
-import { api, hasCode, type Message } from '../../core/api/client.ts'
+import { api, hasCode, type Message } from '#core/api/client.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
 import { passkeysApi } from '../api/account.ts'
 import type { AccountsClient } from '../api/client.ts'
 import { withStepUp } from '../protection/with-step-up.ts'
@@ -6,7 +7,6 @@ import type { Passkey } from '../records.ts'
 import { authErrorMessage } from '../signin/checks.ts'
 import { PanelState } from './panel.svelte.ts'
 import type { Protection } from './protection.svelte.ts'
-import { Reading } from './reading.svelte.ts'
 
 const refusals: Record<string, string> = {
   reauth_required: 'account.proof.stale',
@@ -21,7 +21,7 @@ const refusals: Record<string, string> = {
 
 /** The account's passkeys. */
 export class Passkeys extends PanelState {
-  list = new Reading(async () => (await passkeysApi(api()).list()).items)
+  list = new Reading(async () => (await passkeysApi().list()).items)
   /** The one that gets another name. */
   renaming = $state<string>()
   name = $state('')
@@ -59,7 +59,7 @@ export class Passkeys extends PanelState {
 
   remove = ({ id, name }: Passkey) =>
     this.#run(async () => {
-      await passkeysApi(api()).remove(id)
+      await passkeysApi().remove(id)
       void this.#protection.load()
       return { key: 'auth.passkey.removed', params: { name } }
     })
@@ -72,7 +72,7 @@ export class Passkeys extends PanelState {
 
   async rename(id: string): Promise<void> {
     const done = await this.#run(async () => {
-      await passkeysApi(api()).rename(id, this.name)
+      await passkeysApi().rename(id, this.name)
       return { key: 'auth.passkey.renamed' }
     })
     if (done) this.renaming = undefined

@@ -1,6 +1,5 @@
-import { api } from '../../core/api/client.ts'
-import type { Message } from '../../core/api/errors.ts'
-import { errorMessage } from '../../core/api/present.ts'
+import type { Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
 import { accountApi } from '../api/account.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import { checkNewPassword } from '../signin/checks.ts'
@@ -33,7 +32,7 @@ export class PasswordChange extends ProvenForm {
   }
 
   protected async send(passkey?: PasskeyAssertion): Promise<Message> {
-    const { ended_sessions: n } = await accountApi(api()).changePassword({
+    const { ended_sessions: n } = await accountApi().changePassword({
       new_password: this.next,
       sign_out_others: !this.keepOthers,
       ...(this.proof === 'password' && { current_password: this.password }),

@@ -1,4 +1,4 @@
-import { api } from '../../core/api/client.ts'
+import { api } from '#core/api/client.ts'
 import type { EmailStatus, PasskeyAssertion } from '../records.ts'
 
 /** How the account proves itself for a change: `fresh` needs nothing more, `stale` a new sign-in. */

@@ -1,4 +1,4 @@
-import { hasCode, type Message } from '../../core/api/errors.ts'
+import { hasCode, type Message } from '#core/api/errors.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import { isUnauthorized } from '../signin/checks.ts'
 import { PanelState } from './panel.svelte.ts'

@@ -1,6 +1,6 @@
-import { api, hasCode, type Message } from '../../core/api/client.ts'
-import { errorMessage } from '../../core/api/present.ts'
-import { passkeySupport } from '../../core/platform/passkey-support.ts'
+import { hasCode, type Message } from '#core/api/client.ts'
+import { errorMessage } from '#core/api/present.ts'
+import { passkeySupport } from '#core/platform/passkey-support.ts'
 import { securityApi } from '../api/security.ts'
 import { withStepUp } from '../protection/with-step-up.ts'
 import type { CodeChallenge, PasswordSigninResult, SecurityStatus } from '../records.ts'
@@ -23,7 +23,7 @@ export class SignInProtection extends PanelState {
 
   requestCode = () =>
     this.change(async () => {
-      this.challenge = await securityApi(api()).requestCode()
+      this.challenge = await securityApi().requestCode()
       this.code = ''
       return undefined
     })
@@ -33,7 +33,7 @@ export class SignInProtection extends PanelState {
     if (!challenge) return
     const done = await this.change(async () => {
       const code = { challenge, code: this.code.trim() }
-      this.#adopt(await securityApi(api()).setSigninCode({ enabled: true, code }))
+      this.#adopt(await securityApi().setSigninCode({ enabled: true, code }))
       return { key: 'account.security.codeOn' }
     })
     if (done) this.challenge = undefined
@@ -41,7 +41,7 @@ export class SignInProtection extends PanelState {
 
   turnCodesOff = () =>
     this.change(async () => {
-      this.#adopt(await withStepUp(() => securityApi(api()).setSigninCode({ enabled: false })))
+      this.#adopt(await withStepUp(() => securityApi().setSigninCode({ enabled: false })))
       return { key: 'account.security.codeOff' }
     })
 
@@ -61,7 +61,7 @@ export class SignInProtection extends PanelState {
 
   /** A password must not decide about itself, so the proof is a passkey and not the usual dialog. */
   async #sendPasswordSwitch(enabled: boolean): Promise<PasswordSigninResult> {
-    const send = securityApi(api()).setPasswordSignin
+    const send = securityApi().setPasswordSignin
     try {
       return await send({ enabled })
     } catch (error) {

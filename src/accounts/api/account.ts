@@ -1,5 +1,5 @@
-import { call } from '../../core/api/client.ts'
-import { avatarUpload } from '../../core/ui/avatar.ts'
+import { api, call } from '#core/api/client.ts'
+import { avatarUpload } from '#core/ui/avatar.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import type { AccountsClient } from './client.ts'
 
@@ -18,7 +18,7 @@ interface Deletion {
 }
 
 /** The account's name, picture and password, and its end. */
-export const accountApi = (client: AccountsClient) => ({
+export const accountApi = (client: AccountsClient = api()) => ({
   setName: (display_name: string) => call(client.PUT('/me/profile', { body: { display_name } })),
   uploadAvatar: async (file: Blob) => call(client.PUT('/me/avatar', await avatarUpload(file))),
   removeAvatar: () => call(client.DELETE('/me/avatar')),
@@ -26,7 +26,7 @@ export const accountApi = (client: AccountsClient) => ({
   deleteAccount: (body: Deletion) => call(client.POST('/me/deletion', { body })),
 })
 
-export const passkeysApi = (client: AccountsClient) => ({
+export const passkeysApi = (client: AccountsClient = api()) => ({
   list: () => call(client.GET('/me/passkeys')),
   rename: (passkey_id: string, name: string) =>
     call(client.PATCH('/me/passkeys/{passkey_id}', { params: { path: { passkey_id } }, body: { name } })),

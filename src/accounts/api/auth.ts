@@ -1,4 +1,4 @@
-import { call } from '../../core/api/client.ts'
+import { api, call } from '#core/api/client.ts'
 import type { AccountsClient } from './client.ts'
 
 interface InviteAcceptance {
@@ -10,7 +10,7 @@ interface InviteAcceptance {
 }
 
 /** Signing in and out, device codes, sessions, linked accounts and invitations. */
-export const authApi = (client: AccountsClient) => ({
+export const authApi = (client: AccountsClient = api()) => ({
   login: (email: string, password: string) => call(client.POST('/auth/password/login', { body: { email, password } })),
   loginCode: (challenge: string, code: string) =>
     call(client.POST('/auth/password/login/code', { body: { challenge, code } })),

@@ -1,4 +1,4 @@
-import type { ApiClient } from '../../core/api/client.ts'
+import type { ApiClient } from '#core/api/client.ts'
 import type { AccountsExchanges } from '../exchanges.ts'
 
 /** What every family of this folder is made over. */

@@ -1,9 +1,9 @@
-import { call } from '../../core/api/client.ts'
+import { api, call } from '#core/api/client.ts'
 import type { DeviceCapabilities } from '../records.ts'
 import type { AccountsClient } from './client.ts'
 
 /** The devices that signed in to the account. */
-export const devicesApi = (client: AccountsClient) => ({
+export const devicesApi = (client: AccountsClient = api()) => ({
   list: () => call(client.GET('/devices')),
   rename: (device_id: string, name: string) =>
     call(client.PATCH('/devices/{device_id}', { params: { path: { device_id } }, body: { name } })),

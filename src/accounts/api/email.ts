@@ -1,4 +1,4 @@
-import { call } from '../../core/api/client.ts'
+import { api, call } from '#core/api/client.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import type { AccountsClient } from './client.ts'
 
@@ -10,7 +10,7 @@ interface EmailChange {
 }
 
 /** Changing the account's address. */
-export const emailApi = (client: AccountsClient) => ({
+export const emailApi = (client: AccountsClient = api()) => ({
   status: () => call(client.GET('/me/email')),
   request: (body: EmailChange) => call(client.POST('/me/email', { body })),
   cancel: () => call(client.DELETE('/me/email')),

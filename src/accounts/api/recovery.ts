@@ -1,5 +1,5 @@
-import { call, hasCode, type Message } from '../../core/api/client.ts'
-import { shellKind } from '../../core/platform/shell.ts'
+import { api, call, hasCode, type Message } from '#core/api/client.ts'
+import { shellKind } from '#core/platform/native-shell.ts'
 import type { ResetMethod } from '../records.ts'
 import type { AccountsClient } from './client.ts'
 
@@ -11,7 +11,7 @@ interface PasswordReset {
 }
 
 /** Ways back in: mailed sign-in links, the address proof of an invitation, the password reset. */
-export const recoveryApi = (client: AccountsClient) => ({
+export const recoveryApi = (client: AccountsClient = api()) => ({
   startLink: (email: string) =>
     call(client.POST('/auth/signin-link', { body: { email, token_delivery: shellKind ? 'bearer' : 'cookie' } })),
   /** A typed code needs the challenge of this browser; a link's token comes without one. */

@@ -1,9 +1,9 @@
-import { call } from '../../core/api/client.ts'
+import { api, call } from '#core/api/client.ts'
 import type { CodeProof, PasskeyAssertion, StepUpProof } from '../records.ts'
 import type { AccountsClient } from './client.ts'
 
 /** Sign-in protection and fresh proofs of identity. */
-export const securityApi = (client: AccountsClient) => ({
+export const securityApi = (client: AccountsClient = api()) => ({
   status: () => call(client.GET('/me/security')),
   requestCode: () => call(client.POST('/me/security/code')),
   resendCode: (challenge: string) => call(client.POST('/me/security/code/resend', { body: { challenge } })),

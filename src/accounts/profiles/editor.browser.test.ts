@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
 import ProfileEditor from './ProfileEditor.svelte'
 
 test('saving leads to what is wrong, however far up it stands', async () => {

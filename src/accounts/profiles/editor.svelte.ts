@@ -1,8 +1,8 @@
-import type { Message } from '../../core/api/errors.ts'
-import { errorMessage } from '../../core/api/present.ts'
-import { profileState } from '../../core/app/profiles.svelte.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
-import { checkAvatarFile } from '../../core/ui/avatar.ts'
+import type { Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { checkAvatarFile } from '#core/ui/avatar.ts'
 import { loadProfiles, profilesApi } from '../api/profiles.ts'
 import type { Profile, ProfileProof } from '../records.ts'
 import {

@@ -1,5 +1,5 @@
 import { mount, unmount } from 'svelte'
-import { session } from '../../core/app/session.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
 import ProfileMenu from './ProfileMenu.svelte'
 
 let open: object | undefined

@@ -1,9 +1,9 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
-import { ApiError } from '../../core/api/client.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
-import { deferred } from '../../core/testing/deferred.ts'
+import { ApiError } from '#core/api/client.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import type { ProfileProof } from '../records.ts'
 import PinSheet from './PinSheet.svelte'
 

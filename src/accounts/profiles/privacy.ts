@@ -1,4 +1,4 @@
-import type { ProfilePrivacy } from '../../core/app/profiles.svelte.ts'
+import type { ProfilePrivacy } from '#core/app/profiles.svelte.ts'
 
 export const privacyFlags = ['hide_presence', 'hide_history', 'hide_lists', 'hide_activity'] as const
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { ApiError } from '../../core/api/errors.ts'
+import { ApiError } from '#core/api/errors.ts'
 import type { Profile } from '../records.ts'
 import {
   needsProof,

@@ -1,4 +1,4 @@
-import { ApiError } from '../../core/api/errors.ts'
+import { ApiError } from '#core/api/errors.ts'
 import type { NewProfile, Profile, ProfilePatch, ProfilePrivacy, ProfileProof, RatingCap } from '../records.ts'
 import { normalizePrivacy, privacyFlags, samePrivacy } from './privacy.ts'
 

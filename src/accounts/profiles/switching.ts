@@ -1,5 +1,5 @@
-import { router } from '../../core/app/router.svelte.ts'
-import { safeNextPath } from '../../core/app/routes.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { safeNextPath } from '#core/app/routes.ts'
 import { loadProfiles, profilesApi } from '../api/profiles.ts'
 import type { Profile, ProfileProof } from '../records.ts'
 

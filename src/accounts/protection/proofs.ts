@@ -1,4 +1,4 @@
-import { passkeySupport } from '../../core/platform/passkey-support.ts'
+import { passkeySupport } from '#core/platform/passkey-support.ts'
 import type { StepUpKind } from '../records.ts'
 
 const inOrder: readonly StepUpKind[] = ['passkey', 'code', 'password', 'provider']

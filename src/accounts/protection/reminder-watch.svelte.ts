@@ -1,7 +1,7 @@
 import { mount, unmount } from 'svelte'
-import { router } from '../../core/app/router.svelte.ts'
-import { session } from '../../core/app/session.svelte.ts'
-import { device } from '../../core/tv/device.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { device } from '#core/tv/device.ts'
 import { reminderDue } from './reminder.ts'
 
 /** Screens that keep their scroll position, and the account screen itself, go without a banner. */

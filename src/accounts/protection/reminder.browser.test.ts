@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { router } from '../../core/app/router.svelte.ts'
-import { type Account, session } from '../../core/app/session.svelte.ts'
-import { answerApi } from '../../core/testing/api.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { type Account, session } from '#core/app/session.svelte.ts'
+import { answerApi } from '#core/testing/api.ts'
 import { markReminderShown, reminderDue } from './reminder.ts'
 import { mountProtectionReminder } from './reminder-watch.svelte.ts'
 

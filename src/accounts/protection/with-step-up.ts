@@ -1,4 +1,4 @@
-import { hasCode } from '../../core/api/errors.ts'
+import { hasCode } from '#core/api/errors.ts'
 
 export const needsStepUp = (error: unknown): boolean => hasCode(error, 'reauth_required', 'step_up_required')
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NativeAppBuild } from '../../core/app/meta.svelte.ts'
+import type { NativeAppBuild } from '#core/app/meta.svelte.ts'
 import { buildNote, checksums, firstLaunch } from './native-apps.ts'
 
 const build = (platform: string, url = platform, min_os?: string) =>

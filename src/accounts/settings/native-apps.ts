@@ -1,6 +1,6 @@
 import { mdiCarOutline, mdiCellphone, mdiLaptop, mdiTelevision } from '@mdi/js'
-import type { Message } from '../../core/api/errors.ts'
-import type { NativeAppBuild } from '../../core/app/meta.svelte.ts'
+import type { Message } from '#core/api/errors.ts'
+import type { NativeAppBuild } from '#core/app/meta.svelte.ts'
 
 export interface AppPresentation {
   icon: string

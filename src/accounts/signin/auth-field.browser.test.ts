@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
 import AuthField from './AuthField.svelte'
 
 beforeEach(() => i18n.ensure('auth'))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ApiError, type FieldError } from '../../core/api/errors.ts'
+import { ApiError, type FieldError } from '#core/api/errors.ts'
 import { authErrorMessage, checkEmail, checkNewPassword, isBadToken, stripSpaces } from './checks.ts'
 
 test.each([

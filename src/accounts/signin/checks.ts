@@ -1,4 +1,4 @@
-import { ApiError, type Message } from '../../core/api/errors.ts'
+import { ApiError, type Message } from '#core/api/errors.ts'
 
 export function checkEmail(value: string): Message | undefined {
   const email = value.trim()

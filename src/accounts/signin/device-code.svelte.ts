@@ -1,11 +1,11 @@
-import { api, type Message } from '../../core/api/client.ts'
-import { session } from '../../core/app/session.svelte.ts'
-import { device } from '../../core/tv/device.ts'
+import type { Message } from '#core/api/client.ts'
+import { ensureServerTexts } from '#core/api/present.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { device } from '#core/tv/device.ts'
+import { type QrPath, qr } from '#core/ui/qr.ts'
 import { authApi } from '../api/auth.ts'
 import type { DeviceCodeStart } from '../records.ts'
-import { ensureServerTexts } from './attempt.svelte.ts'
 import { authErrorMessage } from './checks.ts'
-import { type QrPath, qr } from './qr.ts'
 
 const DEFAULT_INTERVAL_S = 5
 
@@ -25,7 +25,7 @@ export class DeviceCodeSignIn {
     if (!this.code) this.phase = 'starting'
     this.failure = undefined
     try {
-      const code = await authApi(api()).startDevice(device.tv ? 'tv' : undefined)
+      const code = await authApi().startDevice(device.tv ? 'tv' : undefined)
       const drawing = await qr(code.verification_uri_complete)
       if (this.#closed) return
       this.code = code
@@ -56,7 +56,7 @@ export class DeviceCodeSignIn {
     const { code } = this
     if (!code) return
     try {
-      const answer = await authApi(api()).pollDevice(code.device_code)
+      const answer = await authApi().pollDevice(code.device_code)
       if (this.#closed) return
       if (answer.status === 'approved' && answer.sign_in) session.signedIn(answer.sign_in.account)
       else if (answer.status === 'denied') this.#end('denied')

@@ -1,9 +1,9 @@
-import { ApiError, api, type Message } from '../../core/api/client.ts'
-import { errorMessage, fieldErrors } from '../../core/api/present.ts'
-import { router } from '../../core/app/router.svelte.ts'
-import { session } from '../../core/app/session.svelte.ts'
-import { perTab } from '../../core/app/storage.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { ApiError, type Message } from '#core/api/client.ts'
+import { errorMessage, fieldErrors } from '#core/api/present.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { perTab } from '#core/plain/storage.ts'
 import { authApi } from '../api/auth.ts'
 import { recoveryApi } from '../api/recovery.ts'
 import type { InviteLanding, SignInReply } from '../records.ts'
@@ -62,7 +62,7 @@ export class Invitation {
     }
     this.failure = oidcErrorMessage(error)
     try {
-      this.landing = await authApi(api()).invite(this.token)
+      this.landing = await authApi().invite(this.token)
     } catch (error) {
       const told = error instanceof ApiError && error.status !== 0 && error.status !== 429
       this.dead = told ? errorMessage(error) : authErrorMessage(error)
@@ -117,7 +117,7 @@ export class Invitation {
     if (this.errors.email) return
     const address = this.email.trim()
     await this.#run(async () => {
-      await recoveryApi(api()).proveInvite(this.token, address)
+      await recoveryApi().proveInvite(this.token, address)
       this.sentTo = address
     })
   }
@@ -131,7 +131,7 @@ export class Invitation {
     if (!code) return
     await this.#run(async () => {
       try {
-        this.landing = await authApi(api()).invite(code)
+        this.landing = await authApi().invite(code)
       } catch (error) {
         if (!(error instanceof ApiError) || error.status !== 404) throw error
         this.codeError = { key: 'auth.invite.verifyCodeBad' }
@@ -159,7 +159,7 @@ export class Invitation {
     if (!this.check(true)) return
     const { password } = this
     const done = await this.#run(async () => {
-      const auth = authApi(api())
+      const auth = authApi()
       this.#accepted ??= (
         await auth.acceptInvite(this.token, {
           ...(this.address !== undefined && { email: this.address }),

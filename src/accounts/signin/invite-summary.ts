@@ -1,5 +1,5 @@
 import { mdiAccountGroupOutline, mdiDownloadOutline, mdiInformationOutline, mdiPlus } from '@mdi/js'
-import type { Message } from '../../core/api/errors.ts'
+import type { Message } from '#core/api/errors.ts'
 import type { RequestRules, Share } from '../records.ts'
 
 export interface InviteRow {

@@ -1,4 +1,4 @@
-import { ApiError, hasCode, type Message } from '../../core/api/errors.ts'
+import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
 import { withinKidsCap } from '../profiles/rules.ts'
 import type { Profile } from '../records.ts'
 import { authErrorMessage } from './checks.ts'

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { cdp } from 'vitest/browser'
-import { api } from '../../core/api/client.ts'
-import { answerApi, refusal } from '../../core/testing/api.ts'
+import { api } from '#core/api/client.ts'
+import { fromBase64url, toBase64url } from '#core/plain/base64url.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
 import type { AccountsClient } from '../api/client.ts'
 import type { PasskeyAssertion } from '../records.ts'
-import { fromBase64url, toBase64url } from './base64url.ts'
 import { addPasskey, autofillSignIn, PasskeyCancelled, proveWithPasskey, signInWithPasskey } from './passkeys.ts'
 
 const client = api<AccountsClient>()

@@ -1,4 +1,5 @@
-import { call, hasCode } from '../../core/api/client.ts'
+import { call, hasCode } from '#core/api/client.ts'
+import { fromBase64url, toBase64url } from '#core/plain/base64url.ts'
 import type { AccountsClient } from '../api/client.ts'
 import type {
   PasskeyAssertion,
@@ -9,7 +10,6 @@ import type {
   PasskeyRequestOptions,
   SignInReply,
 } from '../records.ts'
-import { fromBase64url, toBase64url } from './base64url.ts'
 
 /** The user closed the browser's prompt or let it run out; callers stay silent. */
 export class PasskeyCancelled extends Error {

@@ -1,6 +1,6 @@
-import type { Message } from '../../core/api/errors.ts'
-import { API_PREFIX, serverBase } from '../../core/app/server.ts'
-import { hasMessage } from '../../core/i18n/i18n.svelte.ts'
+import type { Message } from '#core/api/errors.ts'
+import { API_PREFIX, serverBase } from '#core/app/server.ts'
+import { hasMessage } from '#core/i18n/i18n.svelte.ts'
 import type { OidcProvider } from '../records.ts'
 
 const isGoogle = ({ id }: OidcProvider) => id === 'google'

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { api } from '../../core/api/client.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
-import { answerApi, refusal } from '../../core/testing/api.ts'
+import { api } from '#core/api/client.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { toBase64url } from '#core/plain/base64url.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
 import type { AccountsClient } from '../api/client.ts'
-import { toBase64url } from './base64url.ts'
 import { oidcErrorMessage, oidcStartUrl, orderProviders } from './providers.ts'
 import { shellOidc } from './shell-oidc.ts'
 

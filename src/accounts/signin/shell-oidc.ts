@@ -1,9 +1,9 @@
-import { call, type Message } from '../../core/api/client.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
-import type { BrowserSignIn } from '../../core/platform/shell-platform.ts'
+import { call, type Message } from '#core/api/client.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { toBase64url } from '#core/plain/base64url.ts'
+import type { BrowserSignIn } from '#core/platform/shell-platform.ts'
 import type { AccountsClient } from '../api/client.ts'
 import type { SignInReply } from '../records.ts'
-import { toBase64url } from './base64url.ts'
 import { authErrorMessage, isUnauthorized } from './checks.ts'
 import { oidcErrorMessage, oidcStartUrl } from './providers.ts'
 

@@ -1,8 +1,8 @@
-import { type ApiError, api, hasCode, type Message } from '../../core/api/client.ts'
-import { session } from '../../core/app/session.svelte.ts'
+import { type ApiError, api, hasCode, type Message } from '#core/api/client.ts'
+import { ensureServerTexts } from '#core/api/present.ts'
+import { session } from '#core/app/session.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import type { CodeChallenge } from '../records.ts'
-import { ensureServerTexts } from './attempt.svelte.ts'
 import { authErrorMessage, checkEmail, isUnauthorized } from './checks.ts'
 import { oidcErrorMessage } from './providers.ts'
 
@@ -39,7 +39,7 @@ export class SignInForm {
     if (this.emailError || this.passwordError) return
     this.busy = true
     try {
-      const answer = await authApi(api()).login(this.email.trim(), this.password)
+      const answer = await authApi().login(this.email.trim(), this.password)
       if ('challenge' in answer) this.step = answer
       else session.signedIn(answer.account)
     } catch (error) {

@@ -1,13 +1,12 @@
-import { api } from '../../core/api/client.ts'
-import { router } from '../../core/app/router.svelte.ts'
-import { session } from '../../core/app/session.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import { isUnauthorized } from './checks.ts'
 
 /** Ends the session and opens the sign-in page at the given address. */
 async function leave(address: string): Promise<void> {
   try {
-    await authApi(api()).logout()
+    await authApi().logout()
   } catch (error) {
     // A session that had already ended is as good as signed out.
     if (!isUnauthorized(error)) throw error

@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '../../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { CleanupExchanges } from './exchanges.ts'
 import type { CleanupApplyBody, CleanupTargets } from './records.ts'
 

@@ -1,4 +1,4 @@
-import type { LeavingSoonEntry } from '../../library/records.ts'
+import type { LeavingSoonEntry } from '#library/records.ts'
 
 /** The companions of the server that fetch and remove titles. */
 export type AutomationApp = 'radarr' | 'sonarr' | 'lidarr' | 'request_service' | 'download_client'

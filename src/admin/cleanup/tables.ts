@@ -1,4 +1,4 @@
-import type { CleanupTitleKind } from '../../library/records.ts'
+import type { CleanupTitleKind } from '#library/records.ts'
 import type { AutomationApp, CleanupFlag, PersonReason } from './records.ts'
 
 /** The companion of the server that removes titles of a kind. */

@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '../../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { VersionsExchanges } from './exchanges.ts'
 
 /** The lighter copies of titles that the server keeps. */

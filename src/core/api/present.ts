@@ -1,4 +1,4 @@
-import { hasMessage } from '../i18n/i18n.svelte.ts'
+import { hasMessage, i18n } from '../i18n/i18n.svelte.ts'
 import { ApiError, type Message, type MessageParams } from './errors.ts'
 
 const keyed = (codes: string) => Object.fromEntries(codes.split(' ').map((code) => [code, `error.${code}`]))
@@ -156,3 +156,6 @@ export function hardwareCheckView(check: HardwareCheck): { ok: boolean; tone: Ch
     ),
   }
 }
+
+/** Some refusals are worded by the server's catalogue; without it the general texts serve. */
+export const ensureServerTexts = (): Promise<void> => i18n.ensure('server').catch(() => {})

@@ -1,4 +1,4 @@
-import { DeadlineError, withDeadline } from './deadline.ts'
+import { DeadlineError, withDeadline } from '../plain/deadline.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase } from './server.ts'
 
 const CHECK_DEADLINE_MS = 5000

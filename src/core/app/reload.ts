@@ -1,5 +1,7 @@
-import { reloadHooks } from './title.ts'
 import { openVideo } from './video.svelte.ts'
+
+/** Saves playback before the page reloads; the video host and the music state fill these in. */
+export const reloadHooks: { video?: () => void; music?: () => void } = {}
 
 /** Reloads the page; playback goes on from where it was once the page is back. */
 export function reloadPage(): void {

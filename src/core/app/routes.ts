@@ -1,11 +1,10 @@
-/** One entry of the route table. */
-export interface Route {
+interface Entry {
   id: string
   /** Slash-separated; a segment `:name` matches one non-empty segment. */
   path: string
   titleKey: string
   namespace?: string
-  alsoNamespaces?: string[]
+  alsoNamespaces?: readonly string[]
   /**
    * `full` screens take the whole page: no navigation, top bar or mini player. Those with their `own` header stand
    * beside the rail, and on phones in the place of everything.
@@ -19,6 +18,13 @@ export interface Route {
   parent?: string
 }
 
+export type RouteId = (typeof table)[number]['id']
+
+/** One entry of the route table. */
+export interface Route extends Entry {
+  id: RouteId | 'notFound'
+}
+
 export interface RouteMatch {
   route: Route
   params: Record<string, string>
@@ -28,7 +34,7 @@ const signedOutPage = { access: 'anyone', chrome: 'full' } as const
 const screens = { namespace: 'screens' } as const
 const admin = { ...screens, section: 'admin' } as const
 
-export const routes: readonly Route[] = [
+const table = [
   { id: 'signin', path: '/signin', titleKey: 'screen.signin', namespace: 'auth', access: 'signedOut', chrome: 'full' },
   { id: 'invite', path: '/invite', titleKey: 'screen.invite', namespace: 'auth', ...signedOutPage },
   // Approving a code needs an account, so a signed-out phone signs in first and comes back to its code.
@@ -305,7 +311,9 @@ export const routes: readonly Route[] = [
 
   { id: 'setup', path: '/setup', titleKey: 'screen.setup', namespace: 'setup', chrome: 'full' },
   { id: 'setupStep', path: '/setup/:step', titleKey: 'screen.setup', namespace: 'setup', chrome: 'full' },
-]
+] as const satisfies readonly Entry[]
+
+export const routes: readonly Route[] = table
 
 const notFound: Route = { id: 'notFound', path: '', titleKey: 'screen.notFound', parent: 'home' }
 

@@ -1,5 +1,5 @@
-import { shellLink } from '../platform/shell.ts'
-import { DEFAULT_DEADLINE_MS, withDeadline } from './deadline.ts'
+import { DEFAULT_DEADLINE_MS, withDeadline } from '../plain/deadline.ts'
+import { shellLink } from '../platform/native-shell.ts'
 import { FRESH_MARK } from './fresh-mark.ts'
 
 export const API_PREFIX = '/api/v1'

@@ -1,5 +1,5 @@
+import { sleep } from '../plain/sleep.ts'
 import { probeFetch } from './server.ts'
-import { sleep } from './sleep.ts'
 
 export const RETRY_DELAYS_MS = [500, 1500, 4000]
 

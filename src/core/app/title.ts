@@ -9,6 +9,3 @@ export function setDocumentTitle(text: string): void {
   documentTitle.value = text
   document.title = documentTitle.override ?? text
 }
-
-/** Saves playback before the page reloads; the video host and the music state fill these in. */
-export const reloadHooks: { video?: () => void; music?: () => void } = {}

@@ -3,7 +3,7 @@ import { createContext, runInContext } from 'node:vm'
 import { parse } from 'acorn'
 import { describe, expect, it } from 'vitest'
 import type { OrvanBoot } from '../app/boot-info.ts'
-import { SHELL_GLOBALS } from '../platform/shell.ts'
+import { SHELL_GLOBALS } from '../platform/native-shell.ts'
 
 const source = readFileSync(new URL('loader.js', import.meta.url), 'utf8')
 

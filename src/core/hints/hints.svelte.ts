@@ -1,4 +1,3 @@
-import { api } from '../api/client.ts'
 import { profileState } from '../app/profiles.svelte.ts'
 import { hintsApi } from './api.ts'
 import type { HintSettings } from './exchanges.ts'
@@ -45,7 +44,7 @@ class Hints {
     const current = this.#isCurrent()
     this.#status = 'loading'
     try {
-      const answer = await hintsApi(api()).get()
+      const answer = await hintsApi().get()
       if (current()) this.#apply(answer)
     } catch {
       if (current()) this.#status = 'failed'
@@ -74,7 +73,7 @@ class Hints {
     if (this.#dismissed.includes(id)) return
     this.#dismissed = [...this.#dismissed, id]
     // Lost, it only means that the tip comes once more.
-    hintsApi(api())
+    hintsApi()
       .dismiss(id)
       .catch(() => {})
   }
@@ -84,7 +83,7 @@ class Hints {
     const before = this.#enabled
     this.#enabled = on
     if (!on) this.#showing = undefined
-    await this.#change(hintsApi(api()).setEnabled(on), () => {
+    await this.#change(hintsApi().setEnabled(on), () => {
       this.#enabled = before
     })
   }
@@ -92,7 +91,7 @@ class Hints {
   /** Brings back every tip that was put away. */
   async reset(): Promise<void> {
     await this.ensure()
-    await this.#change(hintsApi(api()).reset())
+    await this.#change(hintsApi().reset())
   }
 
   clear(): void {

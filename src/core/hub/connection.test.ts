@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { DEFAULT_DEADLINE_MS } from '../app/deadline.ts'
+import { DEFAULT_DEADLINE_MS } from '../plain/deadline.ts'
 import { HubConnection, type HubConnectionOptions, reconnectDelay } from './connection.ts'
 import type { HubMessage } from './messages.ts'
 

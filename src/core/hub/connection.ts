@@ -1,4 +1,4 @@
-import { DEFAULT_DEADLINE_MS } from '../app/deadline.ts'
+import { DEFAULT_DEADLINE_MS } from '../plain/deadline.ts'
 import type { HubMessage, HubStatus } from './messages.ts'
 
 const PROTOCOL = 'orvan.v1'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
-import { shellLink } from '../platform/shell.ts'
+import { shellLink } from '../platform/native-shell.ts'
 import { type HubMessage, hub } from './hub.svelte.ts'
 
 class FakeSocket {

@@ -1,4 +1,4 @@
-import { withDeadline } from '../app/deadline.ts'
+import { withDeadline } from '../plain/deadline.ts'
 
 /** Message key -> text. */
 export type MessageCatalogue = Record<string, string>

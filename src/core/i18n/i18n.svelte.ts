@@ -1,5 +1,5 @@
 import { cacheBust } from '../app/server.ts'
-import { local } from '../app/storage.ts'
+import { local } from '../plain/storage.ts'
 import type { CoreCatalogue, MessageCatalogue } from './catalogue.ts'
 import { formatMessage, type Locale, type Params, serverText } from './format.ts'
 
@@ -159,3 +159,7 @@ export const hasMessage = (key: string | undefined): boolean => i18n.has(key)
 /** The server's own text for the current language, when it sent one, else the catalogue's. */
 export const translateServer = (key: string, params?: Params): string =>
   serverText(i18n.locale, params) ?? translate(key, params)
+
+/** A message in words. */
+export const say = ({ key, params }: { key: string; params?: Params | undefined }): string =>
+  translateServer(key, params)

@@ -1,4 +1,4 @@
-import { shellKind } from './shell.ts'
+import { shellKind } from './native-shell.ts'
 
 /** What stands in the way of passkeys on this page; nothing when they can be used. */
 export function passkeySupport(): 'unsupported' | 'insecure' | undefined {

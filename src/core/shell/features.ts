@@ -1,5 +1,5 @@
 import type { Component } from 'svelte'
-import type { Route } from '../app/routes.ts'
+import type { Route, RouteId } from '../app/routes.ts'
 
 /**
  * What the frame loads of the features on demand. It knows no feature itself: `src/features.ts`
@@ -28,7 +28,7 @@ export interface VideoHost {
 
 export interface Features {
   /** By route id; routes with the same loader keep the same instance of their screen. */
-  screens: Record<string, ScreenLoader>
+  screens: Partial<Record<RouteId, ScreenLoader>>
   setupWizard: Piece
 
   /** Repeats a refused administration request once the user has confirmed who they are. */

@@ -1,4 +1,4 @@
-import { local } from '../app/storage.ts'
+import { local } from '../plain/storage.ts'
 
 const MUSIC_KEY = 'orvan.music'
 const MUSIC_ROUTES = ['libraryMusic', 'album', 'artist', 'nowPlaying']

@@ -1,4 +1,5 @@
 import type { Component } from 'svelte'
+import type { Route } from '../app/routes.ts'
 import { features, type ScreenLoader } from './features.ts'
 
 /** A screen that does not look at its route. */
@@ -18,7 +19,7 @@ const loadHome: ScreenLoader = () => {
   return home
 }
 
-export function screenLoader(routeId: string): ScreenLoader {
+export function screenLoader(routeId: Route['id']): ScreenLoader {
   if (routeId === 'home') return loadHome
   if (routeId === 'notFound') return notFound
   return features.screens[routeId] ?? unbuilt

@@ -1,4 +1,4 @@
-import { perTab } from '../app/storage.ts'
+import { perTab } from '../plain/storage.ts'
 import { device } from './device.ts'
 
 const DRIVING_KEY = 'orvan.driving'

@@ -1,7 +1,7 @@
 import { type ApiClient, api, call } from '../api/client.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
-import { withDeadline } from '../app/deadline.ts'
 import { session } from '../app/session.svelte.ts'
+import { withDeadline } from '../plain/deadline.ts'
 
 export type LayoutKind = 'tv' | 'browser' | 'car'
 

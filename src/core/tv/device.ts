@@ -1,4 +1,4 @@
-import { local, perTab } from '../app/storage.ts'
+import { local, perTab } from '../plain/storage.ts'
 
 export const LAYOUT_OVERRIDE_KEY = 'orvan.device'
 export const TV_TRIAL_KEY = 'orvan.device.trial'

@@ -1,4 +1,4 @@
-import { local, perTab } from '../app/storage.ts'
+import { local, perTab } from '../plain/storage.ts'
 import { CAR_KEY, device, LAYOUT_OVERRIDE_KEY, TV_TRIAL_KEY } from './device.ts'
 import { reportDeviceKind } from './device-kind.ts'
 import { reloadWithoutDeviceParam } from './reload.ts'

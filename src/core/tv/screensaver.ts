@@ -1,6 +1,6 @@
 import { mount, unmount } from 'svelte'
-import { local } from '../app/storage.ts'
 import { openVideo } from '../app/video.svelte.ts'
+import { local } from '../plain/storage.ts'
 import type { LoadRows } from './backdrops.ts'
 import Screensaver from './Screensaver.svelte'
 

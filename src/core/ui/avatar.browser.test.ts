@@ -3,7 +3,7 @@ import { afterEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { type Account, session } from '../app/session.svelte.ts'
-import { shellLink } from '../platform/shell.ts'
+import { shellLink } from '../platform/native-shell.ts'
 import AvatarPicture from './AvatarPicture.svelte'
 import { avatarCandidates, avatarUpload, checkAvatarFile } from './avatar.ts'
 

@@ -1,6 +1,6 @@
 import type { Message } from '../api/errors.ts'
 import { API_PREFIX } from '../app/server.ts'
-import { shellLink } from '../platform/shell.ts'
+import { shellLink } from '../platform/native-shell.ts'
 
 export const AVATAR_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { connectivity } from '../app/connectivity.svelte.ts'
-import { DEFAULT_DEADLINE_MS } from '../app/deadline.ts'
 import { serverBase } from '../app/server.ts'
+import { DEFAULT_DEADLINE_MS } from '../plain/deadline.ts'
 import { imageDeadline, posterImage } from './image-actions.ts'
 
 const own = `${serverBase()}/api/v1/img/a?w=64`

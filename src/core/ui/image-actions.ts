@@ -1,7 +1,7 @@
 import type { Action } from 'svelte/action'
 import { connectivity } from '../app/connectivity.svelte.ts'
-import { DEFAULT_DEADLINE_MS } from '../app/deadline.ts'
 import { serverBase } from '../app/server.ts'
+import { DEFAULT_DEADLINE_MS } from '../plain/deadline.ts'
 
 const isOwn = (address: string) =>
   address !== '' && new URL(address, document.baseURI).origin === new URL(serverBase()).origin

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { shellLink } from '../platform/shell.ts'
+import { shellLink } from '../platform/native-shell.ts'
 import {
   discoverImageUrl,
   imageUrl,

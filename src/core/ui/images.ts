@@ -1,5 +1,5 @@
 import { API_PREFIX, serverBase } from '../app/server.ts'
-import { shellLink } from '../platform/shell.ts'
+import { shellLink } from '../platform/native-shell.ts'
 
 /** An image of the server, the catalogue or this device; `placeholder` is a BlurHash. */
 export interface ImageSource {

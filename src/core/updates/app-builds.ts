@@ -1,5 +1,5 @@
 import type { NativeAppBuild } from '../app/meta.svelte.ts'
-import { local } from '../app/storage.ts'
+import { local } from '../plain/storage.ts'
 
 export type AppPlatform = 'macos' | 'android' | 'automotive'
 

@@ -1,7 +1,7 @@
 import { activeProfile } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
-import { startWithAsyncStop } from '../app/service-tools.ts'
 import { session } from '../app/session.svelte.ts'
+import { startWithAsyncStop } from '../plain/service-tools.ts'
 
 /** Keeps the offer of a new passkey on the page while a grown-up could take it; answers the end of it. */
 export function watchMovedPasskeys(): () => void {

@@ -1,6 +1,6 @@
 import type { Account } from '../app/session.svelte.ts'
-import { local } from '../app/storage.ts'
 import { i18n } from '../i18n/i18n.svelte.ts'
+import { local } from '../plain/storage.ts'
 import { passkeySupport } from '../platform/passkey-support.ts'
 import { device } from '../tv/device.ts'
 import { mountBar } from './bars.ts'

@@ -1,4 +1,4 @@
-import type { ItemKind } from '../records.ts'
+import type { ItemKind } from '#core/api/records.ts'
 import type { MenuSubject } from './subject.ts'
 
 /** What the profile and the device allow. */

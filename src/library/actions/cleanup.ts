@@ -1,4 +1,4 @@
-import type { CleanupRequestItem } from '../../admin/cleanup/records.ts'
+import type { CleanupRequestItem } from '#admin/cleanup/records.ts'
 import type { CleanupTitleKind } from '../records.ts'
 import type { MenuSubject } from './subject.ts'
 

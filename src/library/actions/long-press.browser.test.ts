@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { itemMenu } from '../../core/shell/item-menu.svelte.ts'
+import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { longPress } from './long-press.ts'
 import type { ItemMenuRequest } from './subject.ts'
 

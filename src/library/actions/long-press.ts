@@ -1,5 +1,5 @@
 import type { Action } from 'svelte/action'
-import { openItemMenu } from '../../core/shell/item-menu.svelte.ts'
+import { openItemMenu } from '#core/shell/item-menu.svelte.ts'
 import type { ItemMenuRequest } from './subject.ts'
 
 const HOLD_MS = 500

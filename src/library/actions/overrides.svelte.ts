@@ -1,7 +1,7 @@
 import { untrack } from 'svelte'
 import { SvelteMap } from 'svelte/reactivity'
-import { scopeKey } from '../../core/app/scope.ts'
-import { openVideo } from '../../core/app/video.svelte.ts'
+import { scopeKey } from '#core/app/scope.ts'
+import { openVideo } from '#core/app/video.svelte.ts'
 import type { MenuSubject } from './subject.ts'
 
 /** The series and the season that a title is part of. */

@@ -1,5 +1,6 @@
-import type { ItemRequest } from '../../discover/records.ts'
-import type { ItemKind, LibraryItem, WatchState } from '../records.ts'
+import type { ItemKind } from '#core/api/records.ts'
+import type { ItemRequest } from '#discover/records.ts'
+import type { LibraryItem, WatchState } from '../records.ts'
 
 /** What the item menu acts on. */
 export interface MenuSubject {

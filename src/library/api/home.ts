@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '../../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { HomeExchanges } from '../exchanges.ts'
 import type { HomeLayoutRow } from '../records.ts'
 

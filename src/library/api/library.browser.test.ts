@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { bumpScope } from '../../core/app/scope.ts'
-import { answerApi, refusal } from '../../core/testing/api.ts'
-import { socialApi } from '../../social/api.ts'
-import { libraryApi, listLibraries } from './library.ts'
+import { bumpScope } from '#core/app/scope.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { socialApi } from '#social/api.ts'
+import { createLibraryApi, listLibraries } from './library.ts'
 
 test('the letter places the first page only, and lists are sent as lists', async () => {
   const page = { items: [], total: 0 }
@@ -12,9 +12,9 @@ test('the letter places the first page only, and lists are sent as lists', async
     'GET /libraries/l/items?ref=tmdb%3Afilm%3A1&limit=1': page,
   })
   const query = { genre: ['Crime, true', 'Drama'], letter: 'K' }
-  await libraryApi().items('l', query)
-  await libraryApi().items('l', query, 'c')
-  await libraryApi().byRef('l', 'tmdb:film:1')
+  await createLibraryApi().items('l', query)
+  await createLibraryApi().items('l', query, 'c')
+  await createLibraryApi().byRef('l', 'tmdb:film:1')
   expect(sent).toHaveLength(3)
 })
 

@@ -1,5 +1,5 @@
-import { type ApiClient, api, call } from '../../core/api/client.ts'
-import { scopeKey } from '../../core/app/scope.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
+import { scopeKey } from '#core/app/scope.ts'
 import type { LibraryExchanges, LibraryItemsParameters } from '../exchanges.ts'
 import type { Library } from '../records.ts'
 
@@ -11,7 +11,7 @@ export type LibraryItemsQuery = Omit<LibraryItemsParameters, 'ref' | 'limit' | '
 const now = () => new Date().toISOString()
 
 /** Libraries, their items, watched marks and collections. */
-export const createLibraryApi = (client: ApiClient<LibraryExchanges>) => ({
+export const createLibraryApi = (client: ApiClient<LibraryExchanges> = api()) => ({
   libraries: () => call(client.GET('/libraries')),
   items(library_id: string, { letter, ...query }: LibraryItemsQuery, cursor?: string) {
     // The letter only places the first page; a cursor knows where it is.
@@ -34,15 +34,13 @@ export const createLibraryApi = (client: ApiClient<LibraryExchanges>) => ({
     call(client.GET('/collections/{collection_id}', { params: { path: { collection_id } } })),
 })
 
-export const libraryApi = () => createLibraryApi(api())
-
 let cached: { scope: string; libraries: Promise<Library[]> } | undefined
 
 /** The libraries of the current profile, asked for once; `afresh` asks again. */
 export function listLibraries(afresh = false): Promise<Library[]> {
   const scope = scopeKey()
   if (!afresh && cached?.scope === scope) return cached.libraries
-  const libraries = libraryApi()
+  const libraries = createLibraryApi()
     .libraries()
     .then(({ items }) => items)
   cached = { scope, libraries }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
 import Backdrop from './Backdrop.svelte'
 import Trailer from './Trailer.svelte'
 

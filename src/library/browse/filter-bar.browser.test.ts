@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import SearchField from '#core/lists/SearchField.svelte'
 import type { LibraryKind } from '../records.ts'
 import FilterBar from './FilterBar.svelte'
 import { type LibraryQuery, parseLibraryQuery } from './query.ts'
-import SearchField from './SearchField.svelte'
 
 await i18n.ready()
 await i18n.ensure('browse')
@@ -60,7 +60,13 @@ describe('the search field', () => {
 
   async function open(text: string) {
     const onsearch = vi.fn()
-    const screen = await render(SearchField, { text, label: 'Search', onsearch })
+    const screen = await render(SearchField, {
+      text,
+      clearLabel: 'Clear',
+      focusId: 'search',
+      label: 'Search',
+      onsearch,
+    })
     const field = screen.container.querySelector('input') as HTMLInputElement
     const type = (value: string) => {
       field.value = value

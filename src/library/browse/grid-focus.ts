@@ -1,9 +1,9 @@
 import { tick } from 'svelte'
-import { device } from '../../core/tv/device.ts'
-import { focus } from '../../core/tv/focus.ts'
+import { device } from '#core/tv/device.ts'
+import { focus } from '#core/tv/focus.ts'
 
 const focusTile = (key: unknown) => focus.focusItem(`item:${key}`)
-const tiles = () => [...document.querySelectorAll<HTMLElement>('[data-grid] [data-testid="tile"]')]
+const tiles = () => [...document.querySelectorAll<HTMLElement>('[data-grid] :is([data-id], [data-ref])')]
 const keyOf = ({ dataset }: HTMLElement) => dataset.ref || dataset.id
 const focusedTile = () => tiles().find((tile) => tile === document.activeElement)
 
@@ -18,7 +18,7 @@ export async function focusOnArrival(first: string, opened: unknown): Promise<vo
 }
 
 /** Notes the focused tile; the answer brings the focus back when the new titles have cost it its element. */
-export function holdFocus(keys: () => string[], reveal: (index: number) => void): () => Promise<void> {
+export function holdTile(keys: () => string[], reveal: (index: number) => void): () => Promise<void> {
   const tile = focusedTile()
   const key = tile && keyOf(tile)
   return async () => {

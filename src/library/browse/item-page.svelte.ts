@@ -1,8 +1,8 @@
-import { ApiError } from '../../core/api/client.ts'
-import { router } from '../../core/app/router.svelte.ts'
-import { setDocumentTitle, withAppName } from '../../core/app/title.ts'
-import { itemPath } from '../../core/ui/text.ts'
-import { libraryApi } from '../api/library.ts'
+import { ApiError } from '#core/api/client.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { setDocumentTitle, withAppName } from '#core/app/title.ts'
+import { itemPath } from '#core/ui/text.ts'
+import { createLibraryApi } from '../api/library.ts'
 import type { LibraryItem, LibraryItemDetail } from '../records.ts'
 
 /** What the page of an album or an artist shows: the item and its tracks or albums. */
@@ -34,7 +34,7 @@ export class ItemPage {
     this.children = []
     const children = this.loadChildren()
     try {
-      const item = await libraryApi().item(this.id)
+      const item = await createLibraryApi().item(this.id)
       if (load !== this.#load) return false
       const elsewhere = item.kind !== this.#kind && itemPath(item)
       if (elsewhere) {
@@ -54,7 +54,7 @@ export class ItemPage {
     const load = this.#load
     this.childrenFailed = false
     try {
-      const { items } = await libraryApi().children(this.id)
+      const { items } = await createLibraryApi().children(this.id)
       const kind = this.#kind === 'album' ? 'track' : 'album'
       if (load === this.#load) this.children = items.filter((item) => item.kind === kind)
     } catch {

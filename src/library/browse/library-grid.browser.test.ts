@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import { router } from '../../core/app/router.svelte.ts'
-import { bumpScope } from '../../core/app/scope.ts'
-import { hub } from '../../core/hub/hub.svelte.ts'
-import type { HubMessage } from '../../core/hub/messages.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
-import { answerApi, refusal } from '../../core/testing/api.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { bumpScope } from '#core/app/scope.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
+import type { HubMessage } from '#core/hub/messages.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
 import type { LibraryItem, LibraryItemsPage } from '../records.ts'
 
 await i18n.ready()

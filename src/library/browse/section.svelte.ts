@@ -1,11 +1,11 @@
-import { everyWhileVisible } from '../../core/app/every-while-visible.ts'
-import { scopeKey } from '../../core/app/scope.ts'
-import { recallScreen, rememberScreen } from '../../core/app/screen-memory.ts'
-import { hub } from '../../core/hub/hub.svelte.ts'
-import type { HubMessage } from '../../core/hub/messages.ts'
-import { libraryApi, listLibraries } from '../api/library.ts'
+import { scopeKey } from '#core/app/scope.ts'
+import { recallScreen, rememberScreen } from '#core/app/screen-memory.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
+import type { HubMessage } from '#core/hub/messages.ts'
+import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
+import { everyWhileVisible } from '#core/plain/every-while-visible.ts'
+import { createLibraryApi, listLibraries } from '../api/library.ts'
 import type { Library, LibraryItem, LibraryItemsPage, LibraryKind, LibraryView } from '../records.ts'
-import { PagedList, type PagedSnapshot } from './paged-list.svelte.ts'
 import { type LibraryQuery, libraryItemsQuery, queryKey } from './query.ts'
 
 type TitleList = PagedList<LibraryItem, LibraryItemsPage>
@@ -95,7 +95,7 @@ export class Section {
     history.replaceState({ ...history.state, orvanBrowse: key }, '')
 
     const asked = libraryItemsQuery(query)
-    const list: TitleList = new PagedList((cursor) => libraryApi().items(library.id, asked, cursor), keyOf)
+    const list: TitleList = new PagedList((cursor) => createLibraryApi().items(library.id, asked, cursor), keyOf)
     const shown = this.list
     this.#before = !left && old?.kind === kind && shown?.first ? shown : undefined
     this.#listing = {
@@ -188,7 +188,7 @@ export class Section {
     this.#turn++
     this.#polling = true
     try {
-      const { items } = await libraryApi().byRef(listing.library, ref)
+      const { items } = await createLibraryApi().byRef(listing.library, ref)
       if (this.#listing !== listing || items[0]?.request) return
       revision++
       this.#refreshSoon()

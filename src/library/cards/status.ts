@@ -1,5 +1,5 @@
-import { isRequestActive, type LiveRequest, liveRequestFromItem } from '../../discover/live-request.ts'
-import type { ItemRequest } from '../../discover/records.ts'
+import { isRequestActive, type LiveRequest, liveRequestFromItem } from '#discover/live-request.ts'
+import type { ItemRequest } from '#discover/records.ts'
 import type { MenuSubject } from '../actions/subject.ts'
 import { type WatchedBadge, watchedBadge } from '../actions/watched.ts'
 

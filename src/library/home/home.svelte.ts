@@ -1,5 +1,5 @@
-import { markSettled } from '../../core/app/milestones.ts'
-import { profileState } from '../../core/app/profiles.svelte.ts'
+import { markSettled } from '#core/app/milestones.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
 import { homeApi } from '../api/home.ts'
 import type { HomeRow } from '../records.ts'
 import { mergeFriendsRow } from './rows.ts'

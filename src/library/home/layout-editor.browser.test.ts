@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { answerApi, refusal } from '../../core/testing/api.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
 import type { HomeLayout, HomeLayoutRow } from '../records.ts'
 import { moveRow, toggleHidden } from './layout.ts'
 import { LayoutEditor } from './layout-editor.svelte.ts'

@@ -1,6 +1,6 @@
 import { tick } from 'svelte'
-import { recallScreen, rememberScreen } from '../../core/app/screen-memory.ts'
-import { focus } from '../../core/tv/focus.ts'
+import { recallScreen, rememberScreen } from '#core/app/screen-memory.ts'
+import { focus } from '#core/tv/focus.ts'
 import type { HomeRow } from '../records.ts'
 
 interface Place {

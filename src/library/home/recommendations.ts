@@ -1,4 +1,4 @@
-import { socialApi } from '../../social/api.ts'
+import { socialApi } from '#social/api.ts'
 
 const MOST_PAGES = 10
 

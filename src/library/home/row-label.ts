@@ -1,4 +1,4 @@
-import { hasMessage } from '../../core/i18n/i18n.svelte.ts'
+import { hasMessage } from '#core/i18n/i18n.svelte.ts'
 import type { HomeLayoutRow } from '../records.ts'
 
 const kinds = [

@@ -1,4 +1,4 @@
-import { itemPath } from '../../core/ui/text.ts'
+import { itemPath } from '#core/ui/text.ts'
 import type { HomeEntry, HomeRow, LeavingSoonEntry } from '../records.ts'
 
 /** How often what friends watch is read again. */

@@ -1,4 +1,4 @@
-import { translate } from '../../core/i18n/i18n.svelte.ts'
+import { translate } from '#core/i18n/i18n.svelte.ts'
 import type { LibraryItem } from '../records.ts'
 
 /** An episode goes by the name of its series. */

@@ -1,18 +1,11 @@
 import type { Component } from 'svelte'
-import type { OfflineRule } from '../../offline/records.ts'
-import type { ItemKind } from '../records.ts'
-import type { SeasonEpisodes } from '../title/series/seasons.ts'
+import type { ItemKind } from '#core/api/records.ts'
+import type { OfflineRule } from '#offline/records.ts'
+import type { HandoffChoice } from '#playback/records.ts'
+import type { SeasonEpisodes } from '../seasons.ts'
 
 interface Closing {
   onclose: () => void
-}
-
-/** A video, and where it goes on. */
-export interface HandoffChoice {
-  id: string
-  title: string
-  /** In seconds. */
-  position: number
 }
 
 type Load<Props> = () => Promise<{ default: Component<Props & Closing> }>
@@ -35,5 +28,5 @@ export const borrowed: {
   /** With the season of an episode, which can be had whole. */
   downloadFile?: Load<{ id: string; name: string; season: string | undefined }>
 } = {
-  device: () => import('../../playback/devices/HandoffSheet.svelte'),
+  device: () => import('#playback/devices/HandoffSheet.svelte'),
 }

@@ -1,10 +1,10 @@
-import { cleanupApi } from '../../admin/cleanup/api.ts'
-import type { AutomationApp, CleanupPreview, CleanupRequestItem, CleanupTargets } from '../../admin/cleanup/records.ts'
-import { libraryManagerByKind } from '../../admin/cleanup/tables.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
+import { cleanupApi } from '#admin/cleanup/api.ts'
+import type { AutomationApp, CleanupPreview, CleanupRequestItem, CleanupTargets } from '#admin/cleanup/records.ts'
+import { libraryManagerByKind } from '#admin/cleanup/tables.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { cleanupKind, deleteTarget } from '../actions/cleanup.ts'
 import type { MenuSubject } from '../actions/subject.ts'
-import { libraryApi } from '../api/library.ts'
+import { createLibraryApi } from '../api/library.ts'
 
 export const SCHEDULE_DAYS = 14
 
@@ -57,7 +57,7 @@ export class Deletion {
   async #countWhole(): Promise<number | undefined> {
     const { id, kind } = this.subject
     if (kind !== 'series' && kind !== 'album') return
-    const item = await libraryApi()
+    const item = await createLibraryApi()
       .item(id)
       .catch(() => undefined)
     return kind === 'series' ? item?.episode_count : item?.child_count

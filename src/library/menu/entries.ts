@@ -21,7 +21,7 @@ import {
   mdiTrashCanOutline,
   mdiUndo,
 } from '@mdi/js'
-import type { Message } from '../../core/api/errors.ts'
+import type { Message } from '#core/api/errors.ts'
 import { type ItemAction, isResumable } from '../actions/actions.ts'
 import type { MenuSubject } from '../actions/subject.ts'
 import { isWatched } from '../actions/watched.ts'

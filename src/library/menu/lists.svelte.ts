@@ -1,6 +1,6 @@
-import { socialApi } from '../../social/api.ts'
-import { checkListName } from '../../social/checks.ts'
-import type { TitleList } from '../../social/records.ts'
+import { socialApi } from '#social/api.ts'
+import { checkListName } from '#social/checks.ts'
+import type { TitleList } from '#social/records.ts'
 
 /** The profile's lists, and which of them hold one title. */
 export class TitleLists {

@@ -1,27 +1,28 @@
 import { type Component, tick } from 'svelte'
-import { versionsApi } from '../../admin/versions/api.ts'
-import { connectivity } from '../../core/app/connectivity.svelte.ts'
-import { fetchMeta, serverMeta } from '../../core/app/meta.svelte.ts'
-import { profileState } from '../../core/app/profiles.svelte.ts'
-import { router } from '../../core/app/router.svelte.ts'
-import { session } from '../../core/app/session.svelte.ts'
-import { holdFocus } from '../../core/ui/in-place.ts'
-import { itemPath, playPath } from '../../core/ui/text.ts'
-import { discoverTitleHref } from '../../discover/links.ts'
-import type { RequestKind } from '../../discover/records.ts'
-import { requestAccess } from '../../discover/request-access.svelte.ts'
-import { canRequest } from '../../discover/request-rules.ts'
-import { offline } from '../../offline/offline.svelte.ts'
-import { downloadLabel } from '../../offline/stage.ts'
-import { music, warmMusic } from '../../playback/music/music.ts'
-import { socialApi } from '../../social/api.ts'
+import { versionsApi } from '#admin/versions/api.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { fetchMeta, serverMeta } from '#core/app/meta.svelte.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { holdFocus } from '#core/ui/in-place.ts'
+import { itemPath, playPath } from '#core/ui/text.ts'
+import { discoverTitleHref } from '#discover/links.ts'
+import type { RequestKind } from '#discover/records.ts'
+import { requestAccess } from '#discover/request-access.svelte.ts'
+import { canRequest } from '#discover/request-rules.ts'
+import { offline } from '#offline/offline.svelte.ts'
+import { downloadLabel } from '#offline/stage.ts'
+import { music, warmMusic } from '#playback/music/music.ts'
+import type { HandoffChoice } from '#playback/records.ts'
+import { socialApi } from '#social/api.ts'
 import { type ItemAction, type ItemMenuContext, isResumable, itemActions } from '../actions/actions.ts'
 import { applyWatchedOverride, setWatchedOverride } from '../actions/overrides.svelte.ts'
 import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
 import { isWatched } from '../actions/watched.ts'
 import { homeApi } from '../api/home.ts'
-import { libraryApi } from '../api/library.ts'
-import { borrowed, type HandoffChoice } from './borrowed.ts'
+import { createLibraryApi } from '../api/library.ts'
+import { borrowed } from './borrowed.ts'
 
 const requestKind = ({ kind }: MenuSubject): RequestKind => (kind === 'album' || kind === 'series' ? kind : 'film')
 
@@ -139,7 +140,7 @@ export class Menu {
       case 'watched':
         return this.#step(async () => {
           const watched = !isWatched(subject)
-          await (watched ? libraryApi().markWatched(id) : libraryApi().markUnwatched(id))
+          await (watched ? createLibraryApi().markWatched(id) : createLibraryApi().markUnwatched(id))
           setWatchedOverride(id, watched, [subject.parentId, subject.seasonId])
           request.onchange?.()
         })
@@ -200,7 +201,7 @@ export class Menu {
   async #play({ id, kind, parentId = id }: MenuSubject): Promise<void> {
     if (kind === 'album') return music.play({ type: 'album', id }, { shuffle: false })
     if (kind === 'track') return music.play({ type: 'album', id: parentId }, { shuffle: false, startItemId: id })
-    const next = kind === 'series' ? (await libraryApi().item(id)).next_episode_id : id
+    const next = kind === 'series' ? (await createLibraryApi().item(id)).next_episode_id : id
     this.#go(next ? playPath(next) : (itemPath({ kind, id }) ?? ''))
   }
 
@@ -243,6 +244,6 @@ export class Menu {
 /** What another device is to go on with. */
 async function handoffChoice(subject: MenuSubject): Promise<HandoffChoice> {
   const { id, kind, name: title, watch } = subject
-  if (kind === 'series') return { id: (await libraryApi().item(id)).next_episode_id ?? id, title, position: 0 }
+  if (kind === 'series') return { id: (await createLibraryApi().item(id)).next_episode_id ?? id, title, position: 0 }
   return { id, title, position: isResumable(subject) ? (watch?.position_s ?? 0) : 0 }
 }

@@ -1,6 +1,6 @@
-import { socialApi } from '../../social/api.ts'
-import { checkNote, toggleRecipient } from '../../social/checks.ts'
-import type { FriendProfile } from '../../social/records.ts'
+import { socialApi } from '#social/api.ts'
+import { checkNote, toggleRecipient } from '#social/checks.ts'
+import type { FriendProfile } from '#social/records.ts'
 
 /** One title on its way to friends. */
 export class Recommendation {

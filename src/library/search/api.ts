@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '../../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { SearchExchanges } from '../exchanges.ts'
 
 const PAGE_SIZE = 40

@@ -1,4 +1,4 @@
-import { PagedList, type PagedSnapshot } from '../browse/paged-list.svelte.ts'
+import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
 import type { SearchHit, SearchPage } from '../records.ts'
 import { searchApi } from './api.ts'
 import { hitKey } from './query.ts'

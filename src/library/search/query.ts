@@ -1,4 +1,4 @@
-import { itemPath } from '../../core/ui/text.ts'
+import { itemPath } from '#core/ui/text.ts'
 import type { LibraryItem, SearchHit } from '../records.ts'
 
 const plainLetters: Record<string, string> = {

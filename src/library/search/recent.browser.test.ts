@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { answerApi, refusal } from '../../core/testing/api.ts'
-import { deferred } from '../../core/testing/deferred.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { RecentSearches } from './recent.svelte.ts'
 
 const RECENT = 'GET /search/recent'

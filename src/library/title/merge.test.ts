@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { CatalogueTitle } from '../../discover/records.ts'
+import type { CatalogueTitle } from '#discover/records.ts'
 import type { LibraryItemDetail } from '../records.ts'
 import { mergeTitle } from './merge.ts'
 

@@ -1,6 +1,7 @@
-import { ageRating, yearSpan } from '../../core/ui/text.ts'
-import type { CatalogueTitle } from '../../discover/records.ts'
-import type { ImageRecord, LibraryItemDetail } from '../records.ts'
+import type { ImageRecord } from '#core/api/records.ts'
+import { ageRating, yearSpan } from '#core/ui/text.ts'
+import type { CatalogueTitle } from '#discover/records.ts'
+import type { LibraryItemDetail } from '../records.ts'
 
 export interface TitlePerson {
   name: string

@@ -1,10 +1,10 @@
-import { ApiError } from '../../core/api/client.ts'
-import { router } from '../../core/app/router.svelte.ts'
-import { i18n } from '../../core/i18n/i18n.svelte.ts'
-import { itemPath } from '../../core/ui/text.ts'
-import { discoverApi } from '../../discover/api.ts'
-import type { CatalogueTitle } from '../../discover/records.ts'
-import { libraryApi } from '../api/library.ts'
+import { ApiError } from '#core/api/client.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { itemPath } from '#core/ui/text.ts'
+import { discoverApi } from '#discover/api.ts'
+import type { CatalogueTitle } from '#discover/records.ts'
+import { createLibraryApi } from '../api/library.ts'
 import type { LibraryItemDetail } from '../records.ts'
 import { mergeTitle } from './merge.ts'
 
@@ -69,14 +69,14 @@ export class Title {
   /** The library's side of a catalogue title is an extra: without it the page stands all the same. */
   async #readOwned(id: string): Promise<LibraryItemDetail | undefined> {
     try {
-      return await libraryApi().item(id)
+      return await createLibraryApi().item(id)
     } catch (error) {
       return isGone(error) ? undefined : this.item
     }
   }
 
   async #readItem(generation: number): Promise<void> {
-    const item = await libraryApi().item(this.key)
+    const item = await createLibraryApi().item(this.key)
     if (generation !== this.generation) return
     const path = item.kind === this.route ? undefined : itemPath(item)
     if (path) return router.go(path, true)

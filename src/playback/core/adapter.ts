@@ -1,4 +1,4 @@
-import { DEFAULT_DEADLINE_MS, withDeadline } from '../../core/app/deadline.ts'
+import { DEFAULT_DEADLINE_MS, withDeadline } from '#core/plain/deadline.ts'
 import type { HlsStream } from './hls/stream.ts'
 import type { ElementEvent, Media, MediaEvent, MediaLevel, MediaLoadRequest, TimeRange } from './media.ts'
 import type { PlaybackPolicy } from './policy.ts'

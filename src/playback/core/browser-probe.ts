@@ -1,4 +1,4 @@
-import { device } from '../../core/tv/device.ts'
+import { device } from '#core/tv/device.ts'
 import type { MediaProbe } from './capabilities.ts'
 
 /** Asks this browser, through a media element of the page. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { deferred } from '../../core/testing/deferred.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import type { PlanSubtitleTrack, PlaybackPlan } from '../records.ts'
 import { pass, refused, setUp } from './testing.ts'
 

@@ -1,4 +1,4 @@
-import type { Message } from '../../core/api/errors.ts'
+import type { Message } from '#core/api/errors.ts'
 import type { MediaCaps, PlanAudioTrack, PlanSubtitleTrack, PlaybackMode, PlaybackPlan } from '../records.ts'
 import type { SubtitleCue } from '../subtitles/cues.ts'
 import type { Media, TimeRange } from './media.ts'

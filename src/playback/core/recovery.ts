@@ -1,4 +1,4 @@
-import { ApiError, type Message } from '../../core/api/errors.ts'
+import { ApiError, type Message } from '#core/api/errors.ts'
 import type { PlaybackPlan } from '../records.ts'
 import type { MediaErrorEvent } from './media.ts'
 import type { Log } from './playback.ts'

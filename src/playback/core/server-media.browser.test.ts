@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { connectivity } from '../../core/app/connectivity.svelte.ts'
-import { DEFAULT_DEADLINE_MS } from '../../core/app/deadline.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
 import { fetchServerMedia, fetchServerText, probeMediaStatus } from './server-media.ts'
 
 const confirmLoss = vi.fn(async () => {})

@@ -1,6 +1,6 @@
-import { connectivity } from '../../core/app/connectivity.svelte.ts'
-import { DEFAULT_DEADLINE_MS, DeadlineError, type Rearm, withDeadline } from '../../core/app/deadline.ts'
-import { isForeignResponse, unreachableError } from '../../core/app/server.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { isForeignResponse, unreachableError } from '#core/app/server.ts'
+import { DEFAULT_DEADLINE_MS, DeadlineError, type Rearm, withDeadline } from '#core/plain/deadline.ts'
 
 /** The server may first have to convert what lies there. */
 const CONVERTED_PATH = '/m/s/'

@@ -1,4 +1,4 @@
-import { withDeadline } from '../../core/app/deadline.ts'
+import { withDeadline } from '#core/plain/deadline.ts'
 import type { PlanSubtitleTrack } from '../records.ts'
 import { activeCues, parseSubtitles, type SubtitleCue } from '../subtitles/cues.ts'
 

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import { ApiError } from '../../core/api/errors.ts'
+import { ApiError } from '#core/api/errors.ts'
 import type { PlaybackPlan, PlaybackStartRequest } from '../records.ts'
 import { PlaybackController } from './controller.ts'
 import type { Media, MediaEvent, MediaLevel, MediaLoadRequest, TimeRange } from './media.ts'

@@ -1,4 +1,4 @@
-import { hub } from '../../core/hub/hub.svelte.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
 import { isBusyHere, leavePlayer, playbackHere, resumeHere } from './here.svelte.ts'
 import { finite, type Handoff, type HandoffReason, readHandoff } from './messages.ts'
 import { OFFER_S } from './outgoing.svelte.ts'

@@ -1,4 +1,4 @@
-import { libraryApi } from '../../library/api/library.ts'
+import { createLibraryApi } from '#library/api/library.ts'
 
 /** The name of an item that another device plays: empty until it is known. Call while a component is created. */
 export function itemTitle(itemId: () => string | undefined): { readonly text: string } {
@@ -9,7 +9,7 @@ export function itemTitle(itemId: () => string | undefined): { readonly text: st
     text = names.get(id ?? '') ?? ''
     if (!id || text) return
     let current = true
-    libraryApi()
+    createLibraryApi()
       .item(id)
       .then(
         ({ name }) => {

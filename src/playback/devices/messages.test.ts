@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NowPlayingInfo } from '../../core/hub/messages.ts'
+import type { NowPlayingInfo } from '#core/hub/messages.ts'
 import { estimatedPosition, MAX_QUEUE, queueWindow, readCommand, readHandoff } from './messages.ts'
 
 const film: NowPlayingInfo = {

@@ -1,4 +1,4 @@
-import type { NowPlayingInfo } from '../../core/hub/messages.ts'
+import type { NowPlayingInfo } from '#core/hub/messages.ts'
 
 /* What devices of an account say to one another over the hub. */
 

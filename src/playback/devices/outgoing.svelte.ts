@@ -1,5 +1,5 @@
-import { hub } from '../../core/hub/hub.svelte.ts'
-import type { HandoffChoice } from '../../library/menu/borrowed.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
+import type { HandoffChoice } from '../records.ts'
 import { type LocalPlayback, leavePlayer, playbackHere, resumeHere, stopHere } from './here.svelte.ts'
 import { messageId } from './ids.ts'
 import { type Handoff, type HandoffReason, handoffReason, refusalReason } from './messages.ts'

@@ -1,5 +1,5 @@
-import { router } from '../../core/app/router.svelte.ts'
-import { hub } from '../../core/hub/hub.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
 import { continueMusic, continueVideo, loadHost } from './here.svelte.ts'
 import { messageId } from './ids.ts'
 import { estimatedPosition, type Handoff, type RemoteCommand } from './messages.ts'

@@ -1,8 +1,7 @@
-import { devicesApi } from '../../accounts/api/devices.ts'
-import type { Device } from '../../accounts/records.ts'
-import { api } from '../../core/api/client.ts'
-import { profileState } from '../../core/app/profiles.svelte.ts'
-import { hub, type NowPlayingInfo } from '../../core/hub/hub.svelte.ts'
+import { devicesApi } from '#accounts/api/devices.ts'
+import type { Device } from '#accounts/records.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { hub, type NowPlayingInfo } from '#core/hub/hub.svelte.ts'
 
 /** Another device of the account that takes commands and playback. */
 export interface RemoteTarget {
@@ -57,7 +56,7 @@ class RemoteDevices {
     this.#reading = true
     this.#seen = hub.changes
     try {
-      this.#devices = (await devicesApi(api()).list()).items
+      this.#devices = (await devicesApi().list()).items
     } catch {
       // The next change asks again.
       this.#seen = undefined

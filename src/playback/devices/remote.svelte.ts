@@ -1,5 +1,5 @@
-import { openVideo } from '../../core/app/video.svelte.ts'
-import { type HubMessage, hub } from '../../core/hub/hub.svelte.ts'
+import { openVideo } from '#core/app/video.svelte.ts'
+import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
 import { loadHost, playingHere } from './here.svelte.ts'
 import { incoming } from './incoming.svelte.ts'
 import { readCommand } from './messages.ts'

@@ -1,20 +1,17 @@
 import { mount, unmount } from 'svelte'
-import { devicesApi } from '../../accounts/api/devices.ts'
-import { mountProtectionReminder } from '../../accounts/protection/reminder-watch.svelte.ts'
-import { api } from '../../core/api/client.ts'
-import { hub } from '../../core/hub/hub.svelte.ts'
-import { borrowed } from '../../library/menu/borrowed.ts'
-import { offline } from '../../offline/offline.svelte.ts'
+import { devicesApi } from '#accounts/api/devices.ts'
+import { mountProtectionReminder } from '#accounts/protection/reminder-watch.svelte.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
+import { offline } from '#offline/offline.svelte.ts'
 import { browserMediaProbe } from '../core/browser-probe.ts'
 import { probeMediaCaps } from '../core/capabilities.ts'
 import { queueChanged, refreshMusicQueue } from '../music/queue.ts'
 import DevicesRoot from './DevicesRoot.svelte'
-import HandoffSheet from './HandoffSheet.svelte'
 import { startRemote } from './remote.svelte.ts'
 
 async function reportCapabilities(): Promise<void> {
   const media = await probeMediaCaps(browserMediaProbe(document.createElement('video')))
-  await devicesApi(api()).report({ remote_target: true, media, offline_target: offline.supported })
+  await devicesApi().report({ remote_target: true, media, offline_target: offline.supported })
 }
 
 function mountRoot(): () => void {
@@ -37,7 +34,6 @@ export function startDevices(): () => void {
     }),
     startRemote(),
   ]
-  borrowed.device = async () => ({ default: HandoffSheet })
   hub.start(reportCapabilities)
   stops.push(() => hub.stop(), mountRoot(), mountProtectionReminder())
   return () => {

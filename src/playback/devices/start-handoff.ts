@@ -1,4 +1,4 @@
-import { router } from '../../core/app/router.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
 import { musicState } from '../music/state.svelte.ts'
 import { continueMusic, continueVideo } from './here.svelte.ts'
 import type { Handoff, HandoffReason } from './messages.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { NowPlayingInfo } from '../../core/hub/messages.ts'
+import type { NowPlayingInfo } from '#core/hub/messages.ts'
 import { StateReport } from './state-report.ts'
 
 const film: NowPlayingInfo = {

@@ -1,4 +1,4 @@
-import type { HubMessage, NowPlayingInfo } from '../../core/hub/messages.ts'
+import type { HubMessage, NowPlayingInfo } from '#core/hub/messages.ts'
 
 const JUMP_S = 1.5
 const REPEAT_MS = 10_000

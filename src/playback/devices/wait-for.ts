@@ -1,4 +1,4 @@
-import { sleep } from '../../core/app/sleep.ts'
+import { sleep } from '#core/plain/sleep.ts'
 
 const TICK_MS = 100
 

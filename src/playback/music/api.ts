@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '../../core/api/client.ts'
+import { type ApiClient, api, call } from '#core/api/client.ts'
 import type { MusicExchanges } from './exchanges.ts'
 import type { QueuePatch, QueueReplace, QueueSource } from './records.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DownloadRecord } from '../../offline/records.ts'
+import type { DownloadRecord } from '#offline/records.ts'
 import { albumTracks, downloadedAlbums, localEntry, restoreOrder, shuffleAfter } from './local-queue.ts'
 
 const record = (itemId: string, more: Partial<DownloadRecord> = {}): DownloadRecord => ({

@@ -1,6 +1,6 @@
-import type { StoredPicture } from '../../core/ui/image-actions.ts'
-import { LOCAL_IMAGE_PREFIX } from '../../core/ui/images.ts'
-import type { DownloadRecord, LocalPlayback } from '../../offline/records.ts'
+import type { StoredPicture } from '#core/ui/image-actions.ts'
+import { LOCAL_IMAGE_PREFIX } from '#core/ui/images.ts'
+import type { DownloadRecord, LocalPlayback } from '#offline/records.ts'
 import type { PlaybackPlan } from '../records.ts'
 import type { QueueEntry } from './records.ts'
 

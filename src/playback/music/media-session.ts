@@ -1,4 +1,4 @@
-import { imageUrl } from '../../core/ui/images.ts'
+import { imageUrl } from '#core/ui/images.ts'
 import { artistNames } from './media-title.ts'
 import type { QueueEntry } from './records.ts'
 

@@ -1,5 +1,5 @@
-import { documentTitle, setDocumentTitle } from '../../core/app/title.ts'
-import type { LibraryItem } from '../../library/records.ts'
+import { documentTitle, setDocumentTitle } from '#core/app/title.ts'
+import type { LibraryItem } from '#library/records.ts'
 
 const joined = (parts: (string | undefined)[], by: string) => parts.filter(Boolean).join(by)
 

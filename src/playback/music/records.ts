@@ -1,4 +1,4 @@
-import type { LibraryItem } from '../../library/records.ts'
+import type { LibraryItem } from '#library/records.ts'
 
 export type RepeatMode = 'off' | 'all' | 'one'
 

@@ -1,4 +1,4 @@
-import { setMusicFlag } from '../../core/shell/music-presence.svelte.ts'
+import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import type { MusicPlayback } from '../reload.ts'
 import { music } from './music.ts'
 import { loadMusicQueue } from './queue.ts'
@@ -11,7 +11,7 @@ const isIdle = () => !musicState.engaged && !musicState.held
 export async function restoreMusic(saved: MusicPlayback): Promise<void> {
   const { itemId, entryId, position, playing, localItems } = saved
   if (localItems) {
-    const { offline } = await import('../../offline/offline.svelte.ts')
+    const { offline } = await import('#offline/offline.svelte.ts')
     await offline.start()
     const tracks = localItems.flatMap((id) => offline.find(id) ?? [])
     if (!isIdle() || !tracks.some((track) => track.itemId === itemId)) return

@@ -1,5 +1,5 @@
-import { answerApi, refusal, type Sent } from '../../core/testing/api.ts'
-import type { LibraryItem } from '../../library/records.ts'
+import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
+import type { LibraryItem } from '#library/records.ts'
 import type { PlaybackPlan } from '../records.ts'
 import type { MusicQueue, QueueEntry } from './records.ts'
 

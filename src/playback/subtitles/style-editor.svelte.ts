@@ -1,5 +1,5 @@
-import { loadProfiles, profilesApi } from '../../accounts/api/profiles.ts'
-import { profileState } from '../../core/app/profiles.svelte.ts'
+import { loadProfiles, profilesApi } from '#accounts/api/profiles.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
 import {
   editSubtitleStyle,
   presetStyle,

@@ -1,12 +1,13 @@
-import { profileState } from '../../core/app/profiles.svelte.ts'
-import { router } from '../../core/app/router.svelte.ts'
-import { reloadHooks, withAppName } from '../../core/app/title.ts'
-import { onCloseVideo, setOpenVideo } from '../../core/app/video.svelte.ts'
-import { i18n, translate } from '../../core/i18n/i18n.svelte.ts'
-import { car } from '../../core/tv/car.svelte.ts'
-import { playPath } from '../../core/ui/text.ts'
-import { libraryApi } from '../../library/api/library.ts'
-import type { LibraryItemDetail } from '../../library/records.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { reloadHooks } from '#core/app/reload.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { withAppName } from '#core/app/title.ts'
+import { onCloseVideo, setOpenVideo } from '#core/app/video.svelte.ts'
+import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
+import { car } from '#core/tv/car.svelte.ts'
+import { playPath } from '#core/ui/text.ts'
+import { createLibraryApi } from '#library/api/library.ts'
+import type { LibraryItemDetail } from '#library/records.ts'
 import type { PlaybackController } from '../core/controller.ts'
 import type { TrackChoice } from '../core/plan.ts'
 import type { PlaybackSnapshot } from '../core/playback.ts'
@@ -226,7 +227,7 @@ class VideoHost {
 
   /** What surrounds the picture; the title plays without it too. */
   async #load(itemId: string, generation: number): Promise<void> {
-    const library = libraryApi()
+    const library = createLibraryApi()
     const current = () => generation === this.#generation
     try {
       const item = await library.item(itemId)
@@ -239,7 +240,7 @@ class VideoHost {
       this.previous = previous
       this.#syncCard()
     } catch {
-      const { offline } = await import('../../offline/offline.svelte.ts')
+      const { offline } = await import('#offline/offline.svelte.ts')
       if (current()) this.#storedTitle = offline.find(itemId)?.title ?? ''
     }
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { networkError } from '../../core/api/errors.ts'
-import type { DownloadRecord, LocalPlayback } from '../../offline/records.ts'
+import { networkError } from '#core/api/errors.ts'
+import type { DownloadRecord, LocalPlayback } from '#offline/records.ts'
 import type { PlaybackApi } from '../core/plan.ts'
 import { aPlan } from '../core/testing.ts'
 import { localPlanApi } from './local-plans.ts'

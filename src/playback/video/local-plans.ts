@@ -1,5 +1,5 @@
-import { hasCode } from '../../core/api/errors.ts'
-import type { DownloadRecord, LocalPlayback, WatchOperation } from '../../offline/records.ts'
+import { hasCode } from '#core/api/errors.ts'
+import type { DownloadRecord, LocalPlayback, WatchOperation } from '#offline/records.ts'
 import type { PlaybackApi } from '../core/plan.ts'
 import type { PlanSubtitleTrack, PlaybackPlan, PlaybackProgress, PlaybackStartRequest } from '../records.ts'
 

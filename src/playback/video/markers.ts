@@ -1,4 +1,4 @@
-import type { PlaybackMarker } from '../records.ts'
+import type { PlaybackMarker } from '#core/api/records.ts'
 
 /** The marked section that is on at a moment; the one that began first. */
 export const markerAt = (markers: readonly PlaybackMarker[], seconds: number): PlaybackMarker | undefined =>

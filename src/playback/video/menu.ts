@@ -1,4 +1,4 @@
-import type { Params } from '../../core/i18n/format.ts'
+import type { Params } from '#core/i18n/format.ts'
 
 export type Translate = (key: string, params?: Params) => string
 

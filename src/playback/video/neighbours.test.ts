@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { LibraryItem } from '../../library/records.ts'
+import type { LibraryItem } from '#library/records.ts'
 import { episodeKicker, findNeighbours } from './neighbours.ts'
 
 /** The seasons of a series with the numbers of their episodes; season 0 are the specials. */

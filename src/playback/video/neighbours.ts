@@ -1,4 +1,4 @@
-import type { LibraryItem } from '../../library/records.ts'
+import type { LibraryItem } from '#library/records.ts'
 
 /** The episode before or after the open one. */
 export interface EpisodeNeighbour {

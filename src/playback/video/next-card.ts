@@ -1,4 +1,4 @@
-import type { PlaybackMarker } from '../records.ts'
+import type { PlaybackMarker } from '#core/api/records.ts'
 
 /** The last stretch of a title, where what follows may start by itself. */
 export const LAST_S = 30

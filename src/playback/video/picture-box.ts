@@ -1,4 +1,4 @@
-import { weakDevice } from '../../core/tv/device.ts'
+import { weakDevice } from '#core/tv/device.ts'
 
 /** A rectangle of the window, in pixels. */
 export interface Dock {

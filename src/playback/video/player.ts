@@ -1,7 +1,6 @@
-import { api } from '../../core/api/client.ts'
-import { connectivity } from '../../core/app/connectivity.svelte.ts'
-import { serverBase } from '../../core/app/server.ts'
-import { local } from '../../core/app/storage.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { serverBase } from '#core/app/server.ts'
+import { local } from '#core/plain/storage.ts'
 import { playbackApi } from '../api.ts'
 import { MediaAdapter, warmLibrary } from '../core/adapter.ts'
 import { browserMediaProbe } from '../core/browser-probe.ts'
@@ -18,7 +17,7 @@ const DEBUG_KEY = 'orvan.debug.player'
 
 const debugLog: Log = (event, details = {}) => console.debug('player', event, JSON.stringify(details))
 
-const loadDownloads = async () => (await import('../../offline/offline.svelte.ts')).offline
+const loadDownloads = async () => (await import('#offline/offline.svelte.ts')).offline
 
 // This module comes when somebody is about to press Play.
 warmLibrary()
@@ -59,7 +58,7 @@ export interface VideoPlayer {
 
 /** Plays one title on the page's video element, from this device or from the server. */
 export function createVideoPlayer(element: HTMLVideoElement): VideoPlayer {
-  const plans = localPlanApi(playbackApi(api()), loadDownloads)
+  const plans = localPlanApi(playbackApi(), loadDownloads)
   const probeStatus = (address: string) => (plans.owns(address) ? storedStatus(address) : probeMediaStatus(address))
   const media = new MediaAdapter(element, playbackPolicy(), probeStatus)
   media.subscribe((event) => {

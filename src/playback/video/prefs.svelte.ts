@@ -1,4 +1,4 @@
-import { local } from '../../core/app/storage.ts'
+import { local } from '#core/plain/storage.ts'
 
 const AUTO_NEXT_KEY = 'orvan.player.autoNext'
 const LEAD_KEY = 'orvan.player.creditsLead'

@@ -1,4 +1,4 @@
-import { local } from '../../core/app/storage.ts'
+import { local } from '#core/plain/storage.ts'
 
 const KEY = 'orvan.player.volume'
 export const VOLUME_STEP = 0.05

@@ -1,19 +1,18 @@
-import { api } from '../../../core/api/client.ts'
-import { ApiError } from '../../../core/api/errors.ts'
-import { session } from '../../../core/app/session.svelte.ts'
-import { hub } from '../../../core/hub/hub.svelte.ts'
+import { ApiError } from '#core/api/errors.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
 import { devicesApi } from '../../api/devices.ts'
 import type { Device } from '../../records.ts'
 import { authErrorMessage } from '../../signin/checks.ts'
 import { PanelState } from '../panel.svelte.ts'
-import { Reading } from '../reading.svelte.ts'
 
 /** The hub knows at once who comes and goes; without it the server's list has to do. */
 export const isOnline = ({ id, online }: Device): boolean => (hub.status === 'open' ? hub.presence.has(id) : online)
 
 /** The devices the account signed in on. */
 export class Devices extends PanelState {
-  list = new Reading(async () => (await devicesApi(api()).list()).items)
+  list = new Reading(async () => (await devicesApi().list()).items)
   /** What is being done to one of them: no two are worked on at a time. */
   open = $state.raw<{ id: string; step: 'rename' | 'remove' }>()
   name = $state('')
@@ -39,7 +38,7 @@ export class Devices extends PanelState {
     this.badName = false
     const done = await this.change(
       async () => {
-        await devicesApi(api()).rename(id, this.name)
+        await devicesApi().rename(id, this.name)
         void this.list.load()
         return { key: 'auth.devices.renamed' }
       },
@@ -54,7 +53,7 @@ export class Devices extends PanelState {
   async remove({ id, name: device, current }: Device): Promise<void> {
     if (this.busy) return
     const removed = await this.change(async () => {
-      await devicesApi(api()).remove(id)
+      await devicesApi().remove(id)
       return { key: 'auth.devices.removed', params: { device } }
     }, authErrorMessage)
     if (removed) this.close()

@@ -1,5 +1,5 @@
-import { withDeadline } from '../../app/deadline.ts'
 import { FRESH_MARK } from '../../app/fresh-mark.ts'
+import { withDeadline } from '../../plain/deadline.ts'
 
 const NAVIGATION_MS = 5000
 const LITE_MS = 3000

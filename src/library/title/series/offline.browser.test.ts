@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import type { Device } from '../../../accounts/records.ts'
-import { profileState } from '../../../core/app/profiles.svelte.ts'
-import { i18n } from '../../../core/i18n/i18n.svelte.ts'
-import { answerApi } from '../../../core/testing/api.ts'
-import { offline } from '../../../offline/offline.svelte.ts'
+import type { Device } from '#accounts/records.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi } from '#core/testing/api.ts'
+import OfflineTargetSelect from '#offline/OfflineTargetSelect.svelte'
+import { offline } from '#offline/offline.svelte.ts'
 import OfflineRuleCard from './OfflineRuleCard.svelte'
-import OfflineTargetSelect from './OfflineTargetSelect.svelte'
 
 await i18n.ready()
 await i18n.ensure('browse')

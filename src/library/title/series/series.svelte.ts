@@ -1,11 +1,11 @@
-import { ApiError } from '../../../core/api/client.ts'
-import { offline } from '../../../offline/offline.svelte.ts'
+import { ApiError } from '#core/api/client.ts'
+import { offline } from '#offline/offline.svelte.ts'
 import { setWatchedOverride } from '../../actions/overrides.svelte.ts'
-import { libraryApi } from '../../api/library.ts'
+import { createLibraryApi } from '../../api/library.ts'
 import type { LibraryItem } from '../../records.ts'
+import { readSeasons, type SeasonEpisodes } from '../../seasons.ts'
 import type { Title } from '../title.svelte.ts'
 import { markListWatched } from './episodes.ts'
-import { readSeasons, type SeasonEpisodes } from './seasons.ts'
 import { watchedQueue } from './watched-queue.ts'
 
 /** The store that sends marks once there is a connection again. */
@@ -106,7 +106,7 @@ export class Series {
   async #send(id: string, watched: boolean): Promise<void> {
     /** Only an episode has one. */
     const season = this.seasons.find(({ episodes }) => episodes.some((episode) => episode.id === id))
-    const api = libraryApi()
+    const api = createLibraryApi()
     try {
       await (watched ? api.markWatched(id) : api.markUnwatched(id))
     } catch (error) {
@@ -123,7 +123,7 @@ export class Series {
     const [generation, markSeq, markFailed] = [this.#generation, this.#markSeq, this.#markFailed]
     try {
       const [item, seasons] = await Promise.all([
-        libraryApi().item(this.#id),
+        createLibraryApi().item(this.#id),
         markFailed ? readSeasons(this.#id) : undefined,
       ])
       if (generation !== this.#generation || markSeq !== this.#markSeq) return

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { deferred } from '../../../core/testing/deferred.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { watchedQueue } from './watched-queue.ts'
 
 function queue() {

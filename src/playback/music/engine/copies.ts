@@ -1,6 +1,6 @@
-import type { LocalPlayback } from '../../../offline/records.ts'
+import type { LocalPlayback } from '#offline/records.ts'
 
-export const loadDownloads = async () => (await import('../../../offline/offline.svelte.ts')).offline
+export const loadDownloads = async () => (await import('#offline/offline.svelte.ts')).offline
 
 export async function openCopy(itemId: string): Promise<LocalPlayback> {
   const copy = await (await loadDownloads()).local(itemId)

@@ -1,4 +1,4 @@
-import { setMusicFlag } from '../../../core/shell/music-presence.svelte.ts'
+import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { musicApi } from '../api.ts'
 import { acceptQueue, changeQueue, dismissQueue, isOutdated, readQueue, writeQueue } from '../queue.ts'
 import type { MusicPlayOptions, MusicQueue, QueueContinuation, QueueReplace, QueueSource } from '../records.ts'

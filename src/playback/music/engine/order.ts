@@ -1,4 +1,4 @@
-import { connectivity } from '../../../core/app/connectivity.svelte.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
 import type { QueueEntry } from '../records.ts'
 import { musicState } from '../state.svelte.ts'
 

@@ -1,5 +1,5 @@
-import { ApiError, api, createPageClient } from '../../../core/api/client.ts'
-import { sleep } from '../../../core/app/sleep.ts'
+import { ApiError, createPageClient } from '#core/api/client.ts'
+import { sleep } from '#core/plain/sleep.ts'
 import { playbackApi } from '../../api.ts'
 import { browserMediaProbe } from '../../core/browser-probe.ts'
 import { probeMediaCaps } from '../../core/capabilities.ts'
@@ -16,7 +16,7 @@ let background: PlaybackApi | undefined
 
 /** The sessions of what plays. */
 export const playback = (): PlaybackApi => {
-  current ??= playbackApi(api())
+  current ??= playbackApi()
   return current
 }
 

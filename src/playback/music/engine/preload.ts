@@ -1,4 +1,4 @@
-import { DeadlineError, withDeadline } from '../../../core/app/deadline.ts'
+import { DeadlineError, withDeadline } from '#core/plain/deadline.ts'
 import { fetchServerMedia } from '../../core/server-media.ts'
 import { localTrackPlan } from '../local-queue.ts'
 import { musicState } from '../state.svelte.ts'

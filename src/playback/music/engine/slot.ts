@@ -1,5 +1,5 @@
-import { serverBase } from '../../../core/app/server.ts'
-import type { LocalPlayback } from '../../../offline/records.ts'
+import { serverBase } from '#core/app/server.ts'
+import type { LocalPlayback } from '#offline/records.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import type { QueueEntry } from '../records.ts'
 import { musicState } from '../state.svelte.ts'

@@ -1,4 +1,4 @@
-import { DEFAULT_DEADLINE_MS } from '../../../core/app/deadline.ts'
+import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
 import { probeMediaStatus } from '../../core/server-media.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import { musicState } from '../state.svelte.ts'

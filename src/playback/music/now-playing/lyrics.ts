@@ -1,4 +1,4 @@
-import { ApiError } from '../../../core/api/errors.ts'
+import { ApiError } from '#core/api/errors.ts'
 import { musicApi } from '../api.ts'
 import type { LyricsLine, TrackLyrics } from '../records.ts'
 

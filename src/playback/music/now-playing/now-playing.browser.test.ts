@@ -1,11 +1,11 @@
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
-import { router } from '../../../core/app/router.svelte.ts'
-import { setOpenVideo } from '../../../core/app/video.svelte.ts'
-import { i18n } from '../../../core/i18n/i18n.svelte.ts'
-import { answerApi, refusal } from '../../../core/testing/api.ts'
-import { device } from '../../../core/tv/device.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { setOpenVideo } from '#core/app/video.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { device } from '#core/tv/device.ts'
 import MusicHost from '../bar/MusicHost.svelte'
 import { music } from '../music.ts'
 import { musicState } from '../state.svelte.ts'
@@ -143,7 +143,7 @@ test('lyrics that failed are asked for again, those that do not exist are not', 
 
 test('the bar gives way to a video and to the full screen of the music', async () => {
   const { route } = router
-  const home = { id: 'home', path: '/home', titleKey: 'nav.home' }
+  const home = { id: 'home', path: '/home', titleKey: 'nav.home' } as const
   const view = await render(MusicHost, { route: home, full: false })
   const bar = page.getByRole('region', { name: 'Music player' })
   await expect.element(bar).toBeVisible()

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { i18n } from '../../../core/i18n/i18n.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { trackTitle, videoTitle } from '../media-title.ts'
 import { lineAt } from './lyrics.ts'
 import { playbackNote, reasonLines } from './texts.ts'

@@ -1,8 +1,8 @@
-import type { Message } from '../../../core/api/errors.ts'
-import { serverText } from '../../../core/i18n/format.ts'
-import { hasMessage, i18n, translate, translateServer } from '../../../core/i18n/i18n.svelte.ts'
-import { formatters } from '../../../core/ui/formatters.ts'
-import type { LibraryItem } from '../../../library/records.ts'
+import type { Message } from '#core/api/errors.ts'
+import { serverText } from '#core/i18n/format.ts'
+import { hasMessage, i18n, translate, translateServer } from '#core/i18n/i18n.svelte.ts'
+import { formatters } from '#core/ui/formatters.ts'
+import type { LibraryItem } from '#library/records.ts'
 import { artistNames } from '../media-title.ts'
 import type { MusicQuality } from '../state.svelte.ts'
 

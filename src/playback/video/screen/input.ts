@@ -1,4 +1,4 @@
-import { device } from '../../../core/tv/device.ts'
+import { device } from '#core/tv/device.ts'
 
 /** Some platforms leave the volume to their own buttons. */
 function canSetVolume(): boolean {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import texts from '../../../catalogues/player/en.json' with { type: 'json' }
-import { formatMessage } from '../../../core/i18n/format.ts'
+import texts from '#catalogues/player/en.json' with { type: 'json' }
+import { formatMessage } from '#core/i18n/format.ts'
 import type { PlaybackSnapshot } from '../../core/playback.ts'
 import { aPlan } from '../../core/testing.ts'
 import type { PlanVersion } from '../../records.ts'

@@ -1,4 +1,4 @@
-import { channelLayout, languageName } from '../../../core/ui/text.ts'
+import { channelLayout, languageName } from '#core/ui/text.ts'
 import type { PlaybackController } from '../../core/controller.ts'
 import type { PlaybackSnapshot } from '../../core/playback.ts'
 import type { Quality, QualityOption } from '../../core/quality.ts'

@@ -1,4 +1,4 @@
-import type { DownloadRecord } from '../../../offline/records.ts'
+import type { DownloadRecord } from '#offline/records.ts'
 
 const HEARD_AFTER_S = 1
 

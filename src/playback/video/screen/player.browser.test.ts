@@ -1,12 +1,12 @@
 import { tick } from 'svelte'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import { type Profile, profileState } from '../../../core/app/profiles.svelte.ts'
-import { router } from '../../../core/app/router.svelte.ts'
-import { hints } from '../../../core/hints/hints.svelte.ts'
-import { i18n } from '../../../core/i18n/i18n.svelte.ts'
-import { answerApi } from '../../../core/testing/api.ts'
-import { car } from '../../../core/tv/car.svelte.ts'
+import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { hints } from '#core/hints/hints.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi } from '#core/testing/api.ts'
+import { car } from '#core/tv/car.svelte.ts'
 import type { PlaybackSnapshot } from '../../core/playback.ts'
 import { aPlan } from '../../core/testing.ts'
 import type { PlanSubtitleTrack } from '../../records.ts'
@@ -17,8 +17,8 @@ import { CONTROLS_HIDE_MS } from './auto-hide.ts'
 import Player from './Player.svelte'
 
 vi.mock('../player.ts', () => import('../testing.ts'))
-vi.mock('../../../core/tv/car.svelte.ts', async (original) => {
-  const { Car } = await original<typeof import('../../../core/tv/car.svelte.ts')>()
+vi.mock('#core/tv/car.svelte.ts', async (original) => {
+  const { Car } = await original<typeof import('#core/tv/car.svelte.ts')>()
   return { Car, car: new Car(true) }
 })
 

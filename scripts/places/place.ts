@@ -1,0 +1,66 @@
+import type { Page } from 'playwright-core'
+import type { House, Visitor } from '../visit.ts'
+
+/** Asks the API as the administrator. */
+// biome-ignore lint/suspicious/noExplicitAny: each place knows what it asked for
+export type Ask = (path: string, method?: string, data?: object) => Promise<any>
+
+/** Something to look at: a screen, a tab, a step of the wizard, a sheet. */
+export interface Place {
+  name: string
+  /** Its address, or how to find one with real ids; what the server must be told first is told here. */
+  at: string | ((server: { ask: Ask; house: House }) => string | Promise<string>)
+  /** Who looks; the administrator unless given, and a stranger for null. */
+  as?: string | null
+  /** What to press there. It has to work in both languages and on every device. */
+  open?: (page: Page) => Promise<unknown>
+}
+
+const ADMIN = 'anna@orvan.test'
+
+/** One visitor's way from place to place, with a browser profile for each account. */
+export function tour(house: House, visitor: Visitor) {
+  const pages = new Map<string | null, Promise<Page>>()
+  const errors: string[] = []
+
+  function pageOf(as: string | null): Promise<Page> {
+    const page =
+      pages.get(as) ??
+      house
+        .visit({ ...visitor, ...(as && { as }) })
+        .then((page) => page.on('pageerror', (error) => errors.push(`${error}`)))
+    pages.set(as, page)
+    return page
+  }
+
+  const ask: Ask = async (path, method = 'GET', data) => {
+    const answer = await (await pageOf(ADMIN)).request.fetch(`api/v1${path}`, { method, data })
+    if (!answer.ok()) throw new Error(`${path}: ${answer.status()} ${await answer.text()}`)
+    return answer.status() === 204 ? undefined : answer.json()
+  }
+
+  return {
+    /** Answers the page once it has come to rest, and what it threw on the way. */
+    async goTo({ at, as = ADMIN, open }: Place): Promise<{ page: Page; errors: string[] }> {
+      const page = await pageOf(as)
+      const path = typeof at === 'string' ? at : await at({ ask, house })
+      await page.goto(path.slice(1))
+      await atRest(page)
+      if (open) {
+        await open(page)
+        await atRest(page)
+      }
+      return { page, errors: errors.splice(0) }
+    },
+  }
+}
+
+async function atRest(page: Page): Promise<void> {
+  // A player goes on loading for ever, and shows as it is.
+  await page.waitForLoadState('networkidle', { timeout: 8000 }).catch(() => {})
+  await page.waitForFunction(() => {
+    const passing = (each: Animation) => each.playState === 'running' && each.effect?.getTiming().iterations === 1
+    const { innerText } = document.querySelector('main') ?? document.body
+    return innerText.trim() !== '' && document.fonts.status === 'loaded' && !document.getAnimations().some(passing)
+  })
+}

@@ -1,0 +1,70 @@
+import { flushSync } from 'svelte'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type Profile, profileState } from '../app/profiles.svelte.ts'
+import { router } from '../app/router.svelte.ts'
+import { type Account, session } from '../app/session.svelte.ts'
+import { answerApi } from '../testing/api.ts'
+import { start, untilLoaded } from './profile-gate.svelte.ts'
+
+const profile = (id: string, selected = false): Profile => ({
+  id,
+  name: id,
+  color: '#6c8cff',
+  kids: false,
+  has_pin: false,
+  selected,
+})
+
+beforeEach(() => {
+  session.anonymous()
+  session.signedIn({ id: 'ann', session_id: crypto.randomUUID() } as Account)
+})
+
+test('the picker is forced until a profile is chosen, and knows where the user wanted to go', async () => {
+  answerApi({ 'GET /profiles': { items: [profile('Ann'), profile('Ben')], max: 5 } })
+  router.go('/library/films?sort=year')
+  await start()
+  expect(router.path + router.search).toBe('/who?next=%2Flibrary%2Ffilms%3Fsort%3Dyear')
+  expect(profileState.status).toBe('ready')
+
+  router.go('/home')
+  flushSync()
+  expect(router.path + router.search).toBe('/who')
+
+  profileState.set({ items: [profile('Ann'), profile('Ben', true)], max: 5 })
+  router.go('/home')
+  flushSync()
+  expect(router.path).toBe('/home')
+})
+
+test('an account without profiles is let in, and the gate ends with the sign-in', async () => {
+  answerApi({ 'GET /profiles': { items: [], max: 5 } })
+  router.go('/home')
+  await start()
+  expect(router.path).toBe('/home')
+  session.anonymous()
+  profileState.set({ items: [profile('Ann')], max: 5 })
+  flushSync()
+  expect(router.path).toBe('/home')
+})
+
+test('one lost request does not cost the picker while the server still answers', async () => {
+  let asked = 0
+  answerApi({
+    'GET /profiles': () => (asked++ ? { items: [profile('Ann')], max: 5 } : Promise.reject(new TypeError('dropped'))),
+    'GET /meta': { instance_id: 'a', version: '1' },
+  })
+  await start()
+  expect(profileState.needsPick).toBe(true)
+})
+
+test('loading is tried again after 1, 2, 4, 8, 16 and then 30 seconds', async () => {
+  const waits: number[] = []
+  let left = 8
+  const load = vi.fn(async () => {
+    if (left-- > 0) throw new Error('not yet')
+    return 'there'
+  })
+  expect(await untilLoaded(load, async (ms) => void waits.push(ms))).toBe('there')
+  expect(waits).toEqual([1000, 2000, 4000, 8000, 16_000, 30_000, 30_000, 30_000])
+})

@@ -1,0 +1,61 @@
+import { settled } from '../app/milestones.ts'
+import { activeProfile, profileState } from '../app/profiles.svelte.ts'
+import { router } from '../app/router.svelte.ts'
+import { safeNextPath } from '../app/routes.ts'
+import { session } from '../app/session.svelte.ts'
+import { sleep } from '../plain/sleep.ts'
+import { features, type OfflineManager } from '../shell/features.ts'
+
+export const MAX_LOAD_DELAY_MS = 30_000
+
+/** Tries a loader until it succeeds, with growing pauses. */
+export async function untilLoaded<T>(load: () => Promise<T>, wait: (ms: number) => Promise<void> = sleep): Promise<T> {
+  for (let delay = 1000; ; delay = Math.min(delay * 2, MAX_LOAD_DELAY_MS)) {
+    try {
+      return await load()
+    } catch (error) {
+      console.error('loading', error)
+      await wait(delay)
+    }
+  }
+}
+
+let manager: Promise<OfflineManager> | undefined
+
+/** Sends the user to the picker while no profile is chosen. */
+function redirect(): void {
+  const { route, path, search } = router
+  if (!profileState.needsPick || route.id === 'who' || route.access) return
+  const next = safeNextPath(path + search)
+  router.go(next && next !== '/home' ? `/who?next=${encodeURIComponent(next)}` : '/who', true)
+}
+
+/** Runs once per sign-in: loads the profiles, has one chosen, and lets the shell show screens. */
+export async function start(): Promise<void> {
+  const { signIn } = session
+  await profileState.load()
+  if (session.signIn !== signIn) return
+  redirect()
+  activeProfile.status = 'ready'
+
+  const stop = $effect.root(() => {
+    $effect(redirect)
+    $effect(() => {
+      if (!profileState.current) return
+      let left = false
+      manager ??= settled.then(() => untilLoaded(features.offlineManager))
+      manager.then((offline) => {
+        if (left) return
+        offline.start()
+        offline.wake()
+      })
+      return () => {
+        left = true
+      }
+    })
+  })
+  const forget = session.onEnd(() => {
+    stop()
+    forget()
+  })
+}

@@ -1,0 +1,36 @@
+import { settled } from '../app/milestones.ts'
+import { activeProfile } from '../app/profiles.svelte.ts'
+import { session } from '../app/session.svelte.ts'
+import { startWithAsyncStop } from '../plain/service-tools.ts'
+import { features } from '../shell/features.ts'
+
+const mayNotify = () =>
+  'serviceWorker' in navigator && 'Notification' in globalThis && Notification.permission === 'granted'
+
+/** Keeps the background services of a signed-in page running exactly as long as its sign-in. Call while a component is created. */
+export function startServices(): void {
+  const signIn = $derived(session.status === 'signedIn' ? session.signIn : undefined)
+
+  $effect(() => {
+    if (!signIn) return
+    return startWithAsyncStop(async () => {
+      await settled
+      return (await features.devices()).startDevices()
+    })
+  })
+
+  $effect(() => {
+    if (!signIn) return
+    return startWithAsyncStop(async () => {
+      await settled
+      return (await import('../updates/server-watch.ts')).startServerWatch()
+    })
+  })
+
+  $effect(() => {
+    // Another profile has other notifications, so a switch starts the sync afresh.
+    void [activeProfile.name, activeProfile.color]
+    if (!signIn || activeProfile.status !== 'ready' || !mayNotify()) return
+    return startWithAsyncStop(async () => (await features.pushSync()).startPushSync())
+  })
+}

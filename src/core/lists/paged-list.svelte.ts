@@ -1,0 +1,119 @@
+import { ApiError } from '../api/errors.ts'
+import type { CursorPage } from '../api/records.ts'
+
+/** What brings a list back as it was. */
+export interface PagedSnapshot<T, Page> {
+  items: T[]
+  next: string | undefined
+  first: Page
+}
+
+const idOf = (item: unknown): string => (item as { id?: string }).id ?? ''
+
+/** A listing that the server hands out in pages. Another query is another list. */
+export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
+  items = $state.raw<T[]>([])
+  /** The first page with all that it says about the whole listing. */
+  first = $state.raw<Page>()
+  status = $state<'loading' | 'ready' | 'error'>('loading')
+  error = $state.raw<unknown>()
+  /** A further page or a refresh is on its way. */
+  loadingMore = $state(false)
+  moreFailed = $state(false)
+  next = $state<string>()
+  done = $derived(this.status === 'ready' && !this.next)
+  /** The server or the network failed, which a screen says in its own words. */
+  expected = $derived(this.error instanceof ApiError)
+  /** Of the items; kept, so that a further page costs the same however long the list is. */
+  #keys = new Set<string>()
+
+  #fetch: (cursor?: string) => Promise<Page>
+  #key: (item: T) => string
+
+  constructor(fetch: (cursor?: string) => Promise<Page>, key: (item: T) => string = idOf) {
+    this.#fetch = fetch
+    this.#key = key
+  }
+
+  async load(): Promise<void> {
+    this.status = 'loading'
+    this.error = undefined
+    try {
+      const page = await this.#fetch()
+      this.#show(this.#unseen(page.items, new Set()), page, page)
+    } catch (error) {
+      this.error = error
+      this.status = 'error'
+    }
+  }
+
+  /** After a failure only `force` asks again, so that scrolling does not press a server that is down. */
+  async more(force = false): Promise<void> {
+    if (this.status !== 'ready' || !this.next || this.loadingMore || (this.moreFailed && !force)) return
+    this.loadingMore = true
+    this.moreFailed = false
+    try {
+      const page = await this.#fetch(this.next)
+      this.items = this.items.concat(this.#unseen(page.items, this.#keys))
+      this.next = page.next_cursor
+    } catch {
+      this.moreFailed = true
+    } finally {
+      this.loadingMore = false
+    }
+  }
+
+  /**
+   * Reads at least as many items again as are shown and replaces them at one stroke, so that the reader's
+   * place survives. A failure changes nothing. `beforeApply` runs right before the view changes.
+   */
+  async refresh(beforeApply?: () => void): Promise<void> {
+    if (this.status !== 'ready' || this.loadingMore) return
+    this.loadingMore = true
+    try {
+      const first = await this.#fetch()
+      const keys = new Set<string>()
+      const items = this.#unseen(first.items, keys)
+      let last = first
+      while (last.next_cursor && items.length < this.items.length) {
+        last = await this.#fetch(last.next_cursor)
+        items.push(...this.#unseen(last.items, keys))
+      }
+      beforeApply?.()
+      this.#show(items, first, last)
+      this.moreFailed = false
+    } catch {
+      // Whoever asked for more meanwhile was sent away; a new list makes them ask again.
+      this.items = [...this.items]
+    } finally {
+      this.loadingMore = false
+    }
+  }
+
+  /** Takes an item out that is gone at the server; its cursor still holds. */
+  remove(key: string): void {
+    this.items = this.items.filter((item) => this.#key(item) !== key)
+  }
+
+  snapshot(): PagedSnapshot<T, Page> | undefined {
+    const { items, first } = this
+    return first && this.status === 'ready' ? { items, next: this.next, first } : undefined
+  }
+
+  restore({ items, next, first }: PagedSnapshot<T, Page>): void {
+    this.#show(items, first, { next_cursor: next })
+  }
+
+  #show(items: T[], first: Page, last: { next_cursor?: string | undefined }): void {
+    this.items = items
+    this.#keys = new Set(items.map(this.#key))
+    this.first = first
+    this.next = last.next_cursor
+    this.status = 'ready'
+  }
+
+  /** Pages overlap when the listing changed between them. What it answers is `seen` from then on. */
+  #unseen(items: T[], seen: Set<string>): T[] {
+    return items.filter((item) => seen.size < seen.add(this.#key(item)).size)
+  }
+}

@@ -1,0 +1,51 @@
+import type { Message } from '../api/errors.ts'
+import { errorMessage } from '../api/present.ts'
+import { holdFocus } from './in-place.ts'
+
+/** Words a failure, or answers nothing when it has dealt with it. */
+export type Refused = (error: unknown) => Message | undefined | Promise<Message | undefined>
+
+/** One action at a time, with what came of the last one. */
+export class Attempt {
+  busy = $state(false)
+  failure = $state.raw<Message>()
+  /** What the last change said about its success. */
+  notice = $state.raw<Message>()
+
+  #refused: Refused
+
+  constructor(refused: Refused = errorMessage) {
+    this.#refused = refused
+  }
+
+  /** Runs the action unless another one is running; answers whether it succeeded. The pressed control keeps the focus. */
+  async run(action: () => Promise<unknown>, refused = this.#refused): Promise<boolean> {
+    if (this.busy) return false
+    const giveBackFocus = holdFocus()
+    this.busy = true
+    this.clear()
+    try {
+      await action()
+      return true
+    } catch (error) {
+      this.failure = await refused(error)
+      return false
+    } finally {
+      this.busy = false
+      giveBackFocus()
+    }
+  }
+
+  /** The same for an action that answers what to say about its success. */
+  change(action: () => Promise<Message | undefined>, refused = this.#refused): Promise<boolean> {
+    return this.run(async () => {
+      this.notice = await action()
+    }, refused)
+  }
+
+  /** For a fresh start: what was said belongs to something else. */
+  clear(): void {
+    this.notice = undefined
+    this.failure = undefined
+  }
+}

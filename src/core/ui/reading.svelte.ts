@@ -1,0 +1,92 @@
+import { createSubscriber } from 'svelte/reactivity'
+import { ApiError } from '../api/errors.ts'
+import { connectivity } from '../app/connectivity.svelte.ts'
+import { keepFocus } from '../tv/focus.ts'
+
+/**
+ * Something read from the server. Only the newest answer counts, and a failure that is on show is read again once the
+ * server is back.
+ */
+export class Reading<T> {
+  loading = $state(false)
+
+  #value = $state.raw<T>()
+  #failure = $state.raw<{ error: unknown }>()
+  #read: (signal: AbortSignal) => Promise<T>
+  #newest: AbortController | undefined
+  #shown = createSubscriber(() =>
+    connectivity.onRecovery(() => {
+      if (this.#failure) void this.load()
+    }),
+  )
+
+  constructor(read: (signal: AbortSignal) => Promise<T>) {
+    this.#read = read
+  }
+
+  get value(): T | undefined {
+    this.#shown()
+    return this.#value
+  }
+
+  /** The last reading failed; what was there before stays. */
+  get failed(): boolean {
+    this.#shown()
+    return this.#failure !== undefined
+  }
+
+  get error(): unknown {
+    return this.failed ? this.#failure?.error : undefined
+  }
+
+  /** The server knows no such thing. */
+  get missing(): boolean {
+    return this.error instanceof ApiError && this.error.status === 404
+  }
+
+  /** Never rejects: a failure lands in `error`. */
+  async load(): Promise<void> {
+    this.cancel()
+    this.#newest = new AbortController()
+    const { signal } = this.#newest
+    this.loading = true
+    try {
+      const value = await this.#read(signal)
+      if (!signal.aborted) keepFocus(() => this.#settle(value))
+    } catch (error) {
+      if (!signal.aborted) this.#settle(this.#value, { error })
+    }
+  }
+
+  /** For `$effect(() => reading.follow())`: starts afresh whenever what the read looks at changes, and ends with the view. */
+  follow(): () => void {
+    this.reset()
+    void this.load()
+    return () => this.cancel()
+  }
+
+  /** Takes what the server answered to a change. */
+  set(value: T): void {
+    this.cancel()
+    this.#settle(value)
+  }
+
+  reset(): void {
+    this.cancel()
+    this.#settle(undefined)
+  }
+
+  /** Drops the answer that is on its way. */
+  cancel(): void {
+    this.#newest?.abort()
+    this.#newest = undefined
+    this.loading = false
+  }
+
+  #settle(value: T | undefined, failure?: { error: unknown }): void {
+    this.#newest = undefined
+    this.loading = false
+    this.#value = value
+    this.#failure = failure
+  }
+}

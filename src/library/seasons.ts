@@ -1,0 +1,25 @@
+import { createLibraryApi } from './api/library.ts'
+import type { LibraryItem } from './records.ts'
+
+export interface SeasonEpisodes {
+  card: LibraryItem
+  episodes: LibraryItem[]
+}
+
+/** The specials, numbered 0 or not at all, come last. */
+export const seasonPlace = (number: number | undefined): number => number || Number.MAX_SAFE_INTEGER
+
+/** Seasons that have episodes, in their order. */
+export const sortSeasons = (list: readonly SeasonEpisodes[]): SeasonEpisodes[] =>
+  list
+    .filter(({ episodes }) => episodes.length > 0)
+    .sort((a, b) => seasonPlace(a.card.season_number) - seasonPlace(b.card.season_number))
+
+export async function readSeasons(seriesId: string): Promise<SeasonEpisodes[]> {
+  const api = createLibraryApi()
+  const { items } = await api.children(seriesId)
+  const seasons = items.filter(({ kind }) => kind === 'season')
+  return sortSeasons(
+    await Promise.all(seasons.map(async (card) => ({ card, episodes: (await api.children(card.id)).items }))),
+  )
+}
