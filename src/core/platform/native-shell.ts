@@ -7,7 +7,7 @@ export type ShellKind = 'android' | 'macos'
 /** Page globals by which the two native shells are recognised. */
 export const SHELL_GLOBALS = { android: 'OrvanAndroid', macos: 'OrvanMac' } as const
 
-const has = (name: string) => typeof globalThis === 'object' && name in globalThis
+const has = (name: string) => typeof window === 'object' && name in window
 
 /** Fixed for the page; absent in a plain browser. */
 export const shellKind: ShellKind | undefined = has(SHELL_GLOBALS.android)

@@ -1,14 +1,13 @@
-/** What a native shell offers for signing in through the system browser. */
-export interface BrowserSignIn {
-  open(url: string): Promise<unknown>
-  /** Calls back with the query of every return to the application; settles once it listens. */
-  onReturn(callback: (query: string) => void): Promise<unknown>
-}
+import { shellKind } from './native-shell.ts'
+import type { Platform } from './platform.ts'
 
-/** What a native shell adds to the page. */
-export interface ShellPlatform {
-  browserSignIn?: BrowserSignIn
-}
+export type { BrowserSignIn } from './platform.ts'
 
-/** Nothing in a browser; the shells are not part of this build. */
-export const shellPlatform = async (): Promise<ShellPlatform | undefined> => undefined
+let platform: Promise<Platform | undefined> | undefined
+
+/** The platform of the shell that the page runs in, made by the first call. A browser has none and loads none. */
+export async function shellPlatform(onNewer?: () => void): Promise<Platform | undefined> {
+  if (!shellKind) return
+  platform ??= import('./shells/open.ts').then(({ openShellPlatform }) => openShellPlatform(onNewer))
+  return platform
+}

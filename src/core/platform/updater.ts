@@ -11,6 +11,9 @@ export interface UpdateCandidate {
 export interface Updater {
   check(): Promise<UpdateCandidate | undefined>
   apply(url: string): Promise<unknown>
+  info?(): Promise<{ version: string; selfUpdate: boolean }>
+  /** Passes on the shell's own record of a running update; answers the end of the calls. */
+  onProgress?(callback: (progress: unknown) => void): () => void
   /** Tells when an installed update did not start and was taken back; answers the end of the calls. */
   onUndone?(callback: (update: { version: string }) => void): () => void
 }

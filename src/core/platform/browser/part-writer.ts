@@ -1,0 +1,46 @@
+import type { PartWriter } from '../storage/contract.ts'
+import { ignore, isNamed } from '../storage/errors.ts'
+
+/** Every write has its price, and a much larger one costs the browser fresh memory each time. */
+const BATCH = 524_288
+
+/** A disk that fills up before the quota is reached is no `QuotaExceededError` to Chromium; each store has its word. */
+export function fullWhen(name: string) {
+  return (error: unknown): never => {
+    throw isNamed(error, name) ? new DOMException((error as Error).message, 'QuotaExceededError') : error
+  }
+}
+
+/** Writes a file in batches; one fills while the disk takes the other. */
+export async function partWriter(file: FileSystemFileHandle): Promise<PartWriter> {
+  const stream = await file.createWritable()
+  let [batch, spare] = [new Uint8Array(BATCH), new Uint8Array(BATCH)]
+  let filled = 0
+  let writing = Promise.resolve()
+
+  async function flush(): Promise<void> {
+    await writing
+    writing = stream.write(batch.subarray(0, filled)).catch(fullWhen('NotReadableError'))
+    // Thrown by whoever awaits it next.
+    writing.catch(ignore)
+    ;[batch, spare, filled] = [spare, batch, 0]
+  }
+
+  return {
+    async add(chunk) {
+      for (let at = 0; at < chunk.length; ) {
+        const piece = chunk.subarray(at, at + BATCH - filled)
+        batch.set(piece, filled)
+        filled += piece.length
+        at += piece.length
+        if (filled === BATCH) await flush()
+      }
+    },
+    async end() {
+      await flush()
+      await writing
+      await stream.close()
+    },
+    abort: () => stream.abort().catch(ignore),
+  }
+}

@@ -1,0 +1,80 @@
+import type { PartStore } from '../storage/contract.ts'
+import { readFrom, writeTo } from '../storage/database.ts'
+import { ignore, isNoSpace, SchemaTooNewError } from '../storage/errors.ts'
+import { unlessAbsent, writeFile } from './handles.ts'
+import { fullWhen, partWriter } from './part-writer.ts'
+
+const LAYOUT = 1
+
+export const partName = (index: number): string => `${String(index).padStart(5, '0')}.part`
+
+export function parseLayoutVersion(text?: string): number {
+  return Math.max(1, Number.parseInt(text ?? '', 10) || 1)
+}
+
+const hasOpfs = () =>
+  typeof navigator.storage.getDirectory === 'function' &&
+  typeof FileSystemFileHandle !== 'undefined' &&
+  'createWritable' in FileSystemFileHandle.prototype
+
+/** A directory per download in the origin's private file system; nothing where that cannot be written. */
+export async function opfsParts(): Promise<PartStore | undefined> {
+  if (!hasOpfs()) return
+  const root = await (await navigator.storage.getDirectory()).getDirectoryHandle('orvan-offline', { create: true })
+  const layout = await unlessAbsent(async () => (await (await root.getFileHandle('.layout')).getFile()).text())
+  if (layout === undefined) await writeFile(root, '.layout', new Blob([String(LAYOUT)]))
+  const found = parseLayoutVersion(layout)
+  if (found > LAYOUT) throw new SchemaTooNewError('opfs', found, LAYOUT)
+
+  const directory = (file: string, create = false) => root.getDirectoryHandle(encodeURIComponent(file), { create })
+  /** A directory stays while another tab writes a part into it; the other parts can go. */
+  const empty = async (file: string) => {
+    const parts = await directory(file)
+    for await (const name of parts.keys()) await parts.removeEntry(name).catch(ignore)
+  }
+  return {
+    name: 'opfs',
+    write: async (file, index, bytes) => writeFile(await directory(file, true), partName(index), bytes),
+    open: async (file, index) =>
+      partWriter(await (await directory(file, true)).getFileHandle(partName(index), { create: true })),
+    read: (file, index) =>
+      unlessAbsent(async () => (await (await directory(file)).getFileHandle(partName(index))).getFile()),
+    remove: (file) =>
+      root.removeEntry(encodeURIComponent(file), { recursive: true }).catch(() => empty(file).catch(ignore)),
+  }
+}
+
+/** Some private windows have the database and refuse blobs. A full one takes them again once there is room. */
+export const storesBlobs = (db: IDBDatabase): Promise<boolean> =>
+  writeTo(db, 'parts', (store) => {
+    store.put(new Blob(['x']), '__probe')
+    store.delete('__probe')
+  }).then(() => true, isNoSpace)
+
+export const idbParts = (db: IDBDatabase): PartStore => ({
+  name: 'idb',
+  write: (file, index, bytes) =>
+    writeTo(db, 'parts', (store) => store.put(bytes, `${file}/${partName(index)}`)).catch(fullWhen('DataError')),
+  async read(file, index) {
+    const stored = await readFrom(db, 'parts', (store) => store.get(`${file}/${partName(index)}`))
+    return stored instanceof Blob ? stored : undefined
+  },
+  remove: (file) => writeTo(db, 'parts', (store) => store.delete(IDBKeyRange.bound(`${file}/`, `${file}/\uffff`))),
+})
+
+export function cacheParts(): PartStore {
+  const open = () => caches.open('orvan-offline-parts')
+  const folder = (file: string) => `/__orvan-offline/${encodeURIComponent(file)}/`
+  return {
+    name: 'cache',
+    write: async (file, index, bytes) =>
+      (await open()).put(folder(file) + partName(index), new Response(bytes)).catch(fullWhen('UnknownError')),
+    read: async (file, index) => (await (await open()).match(folder(file) + partName(index)))?.blob(),
+    async remove(file) {
+      const cache = await open()
+      for (const request of await cache.keys()) {
+        if (new URL(request.url).pathname.startsWith(folder(file))) await cache.delete(request)
+      }
+    },
+  }
+}

@@ -1,0 +1,141 @@
+import { codeOf, isCredentialRequest, refusedProofs } from '../../api/client.ts'
+import type { BearerTokens } from '../../api/records.ts'
+import { serverBase } from '../../app/server.ts'
+import type { NativeSession, SecretStore } from '../platform.ts'
+import { secretNames } from '../shells/save-server.ts'
+import { ignore } from '../storage/errors.ts'
+import { PageTokens, ShellTokens, type Tokens } from './tokens.ts'
+
+const SIGN_IN =
+  /\/(auth\/(password\/login(\/code)?|signin-link\/finish|device\/poll|oidc\/exchange|passkey\/login\/finish)|invites\/[^/]+\/passkey\/finish)$/
+
+type Input = RequestInfo | URL
+
+export const addressOf = (input: Input): string => (input instanceof Request ? input.url : String(input))
+
+/** The path of a POST; empty for any other request. */
+const postedTo = ({ method, url }: Request): string => (method === 'POST' ? new URL(url).pathname : '')
+
+/** Guests of a shared link ask without an account, also in an app that has one. */
+function takesToken(address: string): boolean {
+  const root = serverBase()
+  const { origin } = new URL(root)
+  if (address.startsWith(`${root}/p/`) || address.startsWith(`${root}/m/g/`)) return false
+  return address === origin || address.startsWith(`${origin}/`)
+}
+
+/** A 401 may refuse a password or a code as well; sent again, one typing error would cost two tries. */
+async function refusesToken(request: Request, answer: Response): Promise<boolean> {
+  if (answer.status !== 401) return false
+  const code = String(await codeOf(answer))
+  return isCredentialRequest(request) || SIGN_IN.test(postedTo(request))
+    ? code === 'unauthorized'
+    : !refusedProofs.includes(code)
+}
+
+export interface BearerOptions {
+  secrets: SecretStore
+  native?: NativeSession | undefined
+  serverId: string
+  deviceName: string
+  now?: (() => number) | undefined
+  fetch?: typeof fetch
+}
+
+/** Stands between the page and its server in a shell, where a token does what a browser's cookie does. */
+export class BearerSession {
+  /** The request function without this session. */
+  readonly plainFetch: typeof fetch
+  readonly #options: BearerOptions
+  readonly #tokens: Tokens
+  /** By which the server knows this device again; it outlives every sign-in. */
+  #deviceKey: string | undefined
+
+  constructor(options: BearerOptions) {
+    const { secrets, native, serverId, now = () => Date.now(), fetch = globalThis.fetch } = options
+    this.plainFetch = (input, init) => fetch(input, init)
+    this.#options = options
+    this.#tokens = native
+      ? new ShellTokens(native)
+      : new PageTokens({ secrets, name: secretNames(serverId).refresh, now, fetch: this.plainFetch })
+  }
+
+  get signedIn(): boolean {
+    return this.#tokens.signedIn
+  }
+
+  /** Takes the place of the page's `fetch`; answers the undo. */
+  install(): () => void {
+    const before = globalThis.fetch
+    globalThis.fetch = this.fetch
+    return () => {
+      globalThis.fetch = before
+    }
+  }
+
+  /** Answers whether a sign-in was kept. */
+  async restore(): Promise<boolean> {
+    const { secrets, serverId } = this.#options
+    const [key] = await Promise.all([secrets.get(secretNames(serverId).device).catch(ignore), this.#tokens.restore()])
+    this.#deviceKey = key || undefined
+    return this.signedIn
+  }
+
+  fetch = async (input: Input, init?: RequestInit): Promise<Response> => {
+    if (!takesToken(addressOf(input))) return this.plainFetch(input, init)
+    const request = new Request(input, init)
+    const posted = postedTo(request)
+    if (SIGN_IN.test(posted)) return this.signIn(request)
+    if (!posted.endsWith('/auth/logout')) return this.call(request)
+    return this.call(request).finally(() => this.#tokens.clear())
+  }
+
+  /** The hub's token must be fresh too: a refused greeting ends the sign-in, a failure here only means a retry. */
+  protocols = async (): Promise<string[]> => {
+    if (!(await this.#tokens.freshen())) throw new Error('the sign-in cannot be renewed now')
+    const { access } = this.#tokens
+    return access ? [`orvan.bearer.${access}`] : []
+  }
+
+  /** Asks for tokens instead of a cookie, and keeps them. */
+  async signIn(request: Request): Promise<Response> {
+    const body = JSON.stringify({
+      ...JSON.parse((await request.text()) || '{}'),
+      ...{ token_delivery: 'bearer', device_name: this.#options.deviceName },
+      ...(this.#deviceKey && { device_key: this.#deviceKey }),
+    })
+    const answer = await this.call(new Request(request, { method: 'POST', body }))
+    const reply = answer.ok ? await answer.clone().json().catch(ignore) : undefined
+    if (reply) await this.accept(reply.sign_in ?? reply)
+    return answer
+  }
+
+  async accept({ tokens, device_key }: { tokens?: BearerTokens; device_key?: string }): Promise<void> {
+    if (!tokens) return
+    await this.#tokens.take(tokens)
+    if (!device_key) return
+    this.#deviceKey = device_key
+    const { secrets, serverId } = this.#options
+    // Without it the next sign-in only counts as one from a new device.
+    await secrets.set(secretNames(serverId).device, device_key).catch(ignore)
+  }
+
+  /** Sends with the token, and once more with a new one when the server refuses it. */
+  async call(request: Request): Promise<Response> {
+    const tokens = this.#tokens
+    await tokens.freshen()
+    const sent = tokens.access
+    const answer = await this.signed(request.clone())
+    if (!tokens.signedIn || !(await refusesToken(request, answer))) return answer
+    await tokens.replace(sent)
+    if (!tokens.access || tokens.access === sent) return answer
+    answer.body?.cancel().catch(ignore)
+    return this.signed(request)
+  }
+
+  signed(request: Request): Promise<Response> {
+    const headers = new Headers(request.headers)
+    if (this.#tokens.access) headers.set('Authorization', `Bearer ${this.#tokens.access}`)
+    return this.plainFetch(request, { headers, credentials: 'omit' })
+  }
+}

@@ -1,0 +1,45 @@
+import { CLIENT } from '../../app/server.ts'
+import { withDeadline } from '../../plain/deadline.ts'
+import { type Fetch, META_PATH, metaOf, normaliseRoot } from '../shells/address-check.ts'
+import { hostOf, trimSlashes } from '../shells/roots.ts'
+
+export type CheckFault = 'address' | 'unreachable' | 'not_orvan'
+
+export class ServerCheckError extends Error {
+  override name = 'ServerCheckError'
+  readonly reason: CheckFault
+
+  constructor(reason: CheckFault) {
+    super(`server check: ${reason}`)
+    this.reason = reason
+  }
+}
+
+export interface FoundServer {
+  root: string
+  id: string
+  version: string
+  /** The host, with its port. */
+  name: string
+}
+
+/** A bare name means https. A query or fragment is refused, not dropped: it is no server's address then. */
+function typedRoot(text: string): string | undefined {
+  const typed = text.trim()
+  if (!trimSlashes(typed) || /[?#]/.test(typed)) return
+  return normaliseRoot(/^[a-z]+:\/\//i.test(typed) ? typed : `https://${typed}`)
+}
+
+/** Looks for an Orvan server at what the user typed; fails with `ServerCheckError`. */
+export async function checkServer(text: string, fetch: Fetch = globalThis.fetch): Promise<FoundServer> {
+  const root = typedRoot(text)
+  if (!root) throw new ServerCheckError('address')
+  const headers = { 'X-Orvan-Client': CLIENT, Accept: 'application/json' }
+  const meta = await withDeadline(async (signal) =>
+    metaOf(await fetch(root + META_PATH, { credentials: 'omit', headers, signal })),
+  ).catch(() => {
+    throw new ServerCheckError('unreachable')
+  })
+  if (!meta) throw new ServerCheckError('not_orvan')
+  return { root, id: meta.instance_id, version: meta.version, name: hostOf(root) }
+}

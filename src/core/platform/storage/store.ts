@@ -1,0 +1,226 @@
+import { feedBlob } from './bytes.ts'
+import { type Change, changeDownload, type Fields, withFields } from './change.ts'
+import type { Downloader, PartStore, StorageAdapter, StorageQuota, Table } from './contract.ts'
+import { EvictedError, ignore } from './errors.ts'
+import { lockedKeys, unlessLocked } from './locks.ts'
+import { BROWSER_LOCATION, type DownloadRecord, downloadKey, isPausedByUser, withDownloadDefaults } from './records.ts'
+import { Sha256 } from './sha256.ts'
+import { type FetchFile, Transfer, type TransferOptions } from './transfer.ts'
+import { type StorageUsage, usageTotals } from './usage.ts'
+
+export const BROWSER_PART_SIZE = 16_777_216
+
+export interface StoreOptions {
+  downloads: Table<DownloadRecord>
+  parts: PartStore
+  partsOf?: StorageAdapter['partsOf']
+  quota?: StorageQuota
+  /** Needed for transfers only. */
+  fetch?: FetchFile
+  serverId?: () => string
+  location?: string
+  now?: () => number
+  partSize?: number
+}
+
+export type NewDownload = Pick<DownloadRecord, 'profileId' | 'itemId'> & Fields
+
+const NO_SPACE = { state: 'paused', reason: 'no_space' } as const
+
+/** The records of the downloads together with their bytes. */
+export class OfflineStore {
+  readonly #options: StoreOptions
+  readonly #now: () => number
+  readonly #partSize: number
+  /** Paused on a disk so full that not even this could be written. */
+  readonly #unsaved = new Set<string>()
+
+  constructor(options: StoreOptions) {
+    this.#options = options
+    this.#now = options.now ?? (() => Date.now())
+    this.#partSize = options.partSize ?? BROWSER_PART_SIZE
+  }
+
+  async list(): Promise<DownloadRecord[]> {
+    return (await this.#options.downloads.all()).map((record) => this.#shown(record))
+  }
+
+  async get(key: string): Promise<DownloadRecord | undefined> {
+    const record = await this.#options.downloads.get(key)
+    return record && this.#shown(record)
+  }
+
+  /** Gives the server's id to the records made before it was known; their bytes stay where they are. */
+  async adoptServer(serverId: string): Promise<number> {
+    if (!serverId) return 0
+    const records = await this.list()
+    const orphans = records.filter((record) => !record.serverId)
+    if (orphans.length === 0) return 0
+    const locked = await lockedKeys()
+    let count = 0
+    for (const { key: old, profileId, itemId } of orphans) {
+      const key = downloadKey(profileId, itemId, serverId)
+      if (locked.has(old) || (key !== old && records.some((other) => other.key === key))) continue
+      if (await this.update(old, { key, serverId })) count++
+    }
+    return count
+  }
+
+  /** Writes a whole record over whatever is there; a change of one goes through `update`. */
+  async save(record: DownloadRecord): Promise<DownloadRecord> {
+    const saved = { ...record, updatedAt: this.#now() }
+    await this.#options.downloads.put(saved)
+    this.#unsaved.delete(saved.key)
+    return saved
+  }
+
+  /** Changes some fields of a record; nothing when it is gone. */
+  async update(key: string, change: Change): Promise<DownloadRecord | undefined> {
+    let fields: Fields | undefined
+    const noted: Change = (stored) => {
+      fields = typeof change === 'function' ? change(this.#shown(stored)) : change
+      return fields
+    }
+    const record = await changeDownload(this.#options.downloads, key, noted, this.#now)
+    if (fields?.state) this.#unsaved.delete(key)
+    return record && this.#shown(record)
+  }
+
+  /** Shows a download as paused for lack of space, until its record can be given another state. */
+  noteNoSpace(key: string): undefined {
+    this.#unsaved.add(key)
+  }
+
+  /** A record that somebody else made meanwhile stays, and is the answer. */
+  async create(fields: NewDownload): Promise<DownloadRecord> {
+    const draft = this.draft(fields)
+    const record = await this.#options.downloads.update(draft.key, (stored) => (stored ? undefined : draft))
+    return this.#shown(record ?? draft)
+  }
+
+  draft(fields: NewDownload): DownloadRecord {
+    const { profileId, itemId, serverId = this.#options.serverId?.() ?? '' } = fields
+    const key = downloadKey(profileId, itemId, serverId)
+    const now = this.#now()
+    const defaults: DownloadRecord = {
+      ...{ key, profileId, itemId, serverId, file: key, location: this.#options.location ?? BROWSER_LOCATION },
+      ...{ state: 'waiting', registered: true, createdAt: now, updatedAt: now },
+      ...{ size: 0, sha256: '', contentType: 'video/mp4', durationS: 0, subtitles: [], markers: [] },
+      ...{ backend: this.#options.parts.name, partSize: this.#partSize, parts: 0, bytesDone: 0 },
+    }
+    return withFields(defaults, fields)
+  }
+
+  async remove(key: string): Promise<void> {
+    // Said first, so that a crash in between leaves nothing that looks ready; a full disk must not prevent it, though.
+    const emptied = { state: 'paused', reason: 'user', parts: 0, bytesDone: 0, hash: undefined } as const
+    const record = await this.update(key, emptied).catch(() => this.get(key))
+    await (record ? this.removeParts(record) : this.#options.parts.remove(key))
+    await this.#options.downloads.delete(key)
+    this.#unsaved.delete(key)
+  }
+
+  /** Who has just listed the records passes them: with their posters they are dear to read. */
+  async usage(records?: readonly DownloadRecord[]): Promise<StorageUsage> {
+    const estimate = await this.#options.quota?.estimate().catch(ignore)
+    return { ...usageTotals(records ?? (await this.list())), usage: 0, quota: 0, ...estimate }
+  }
+
+  /** Nothing when the quota is not known. */
+  async free(): Promise<number | undefined> {
+    const { quota, usage, pending } = await this.usage()
+    return quota > 0 ? Math.max(0, quota - usage - pending) : undefined
+  }
+
+  async persist(): Promise<boolean> {
+    return (await this.#options.quota?.persist().catch(ignore)) ?? false
+  }
+
+  /** Fetches what the record still lacks, and answers it as it ended. Throws `UrlGoneError`. */
+  async fetchFile(record: DownloadRecord, url: string, options: TransferOptions = {}): Promise<DownloadRecord> {
+    const { fetch, parts } = this.#options
+    if (!fetch) throw new Error('this store cannot fetch')
+    return new Transfer({ store: this, fetch, parts, partSize: this.#partSize }, record, options).run(url)
+  }
+
+  /** The record as it would be before its first byte; nothing is written. */
+  restart(record: DownloadRecord): DownloadRecord {
+    return withFields(record, this.#empty())
+  }
+
+  /** Throws away what is stored of a download. The record is emptied first: it must never count parts that are gone. */
+  async discard(record: DownloadRecord, fields: Fields = {}): Promise<DownloadRecord | undefined> {
+    const emptied = await this.update(record.key, { ...this.#empty(), ...fields })
+    await this.removeParts(record)
+    return emptied
+  }
+
+  async rehash({ file, parts }: DownloadRecord): Promise<Sha256> {
+    const hasher = new Sha256()
+    for (let index = 0; index < parts; index++) {
+      const part = await this.#options.parts.read(file, index)
+      if (part) await feedBlob(hasher, part)
+    }
+    return hasher
+  }
+
+  /** The whole file of a ready download, made of its parts without copying them. */
+  async file(key: string): Promise<Blob> {
+    const record = await this.get(key)
+    if (record?.state !== 'ready') throw new EvictedError(key)
+    const parts = await this.storedParts(record)
+    if (parts) return new Blob(parts, { type: record.contentType })
+    await this.discard(record, { state: 'failed', reason: 'evicted' })
+    throw new EvictedError(key)
+  }
+
+  /** Handles of the parts, which are not read; nothing when they do not add up to what the record counts. */
+  async storedParts({ backend, file, parts, bytesDone }: DownloadRecord): Promise<Blob[] | undefined> {
+    const store = await this.#partsOf(backend)
+    if (!store) throw new Error(`the part store ${backend} is not available`)
+    const found: Blob[] = []
+    for (let index = 0; index < parts; index++) {
+      const part = await store.read(file, index)
+      if (!part) return
+      found.push(part)
+    }
+    return found.reduce((sum, { size }) => sum + size, 0) === bytesDone ? found : undefined
+  }
+
+  async removeParts({ backend, file }: DownloadRecord): Promise<void> {
+    await (await this.#partsOf(backend).catch(ignore))?.remove(file)
+  }
+
+  async #partsOf(backend: DownloadRecord['backend']): Promise<PartStore | undefined> {
+    const { parts, partsOf } = this.#options
+    return backend === parts.name ? parts : partsOf?.(backend)
+  }
+
+  #empty(): Fields {
+    return { backend: this.#options.parts.name, partSize: this.#partSize, parts: 0, bytesDone: 0, hash: undefined }
+  }
+
+  #shown(record: DownloadRecord): DownloadRecord {
+    return {
+      ...withDownloadDefaults(record),
+      ...(record.state !== 'ready' && this.#unsaved.has(record.key) && NO_SPACE),
+    }
+  }
+}
+
+/** Transfers in the page, for a platform without a downloader of its own. */
+export const storeDownloader = (store: OfflineStore): Downloader => ({
+  async run({ key, url }, signal, onProgress) {
+    const read = async () => {
+      const record = await store.get(key)
+      if (!record) throw new Error(`download ${key} has no record`)
+      return record
+    }
+    const outcome = await unlessLocked(key, async () => {
+      const record = await read()
+      // Another tab may have paused it while the job waited here.
+      return isPausedByUser(record) ? record : store.fetchFile(record, url, { signal, onProgress })
+    })
+    return outcome ?? read()
+  },
+})

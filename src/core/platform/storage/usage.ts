@@ -1,0 +1,25 @@
+import type { DownloadProgress } from './contract.ts'
+import type { DownloadRecord } from './records.ts'
+
+export interface StorageUsage {
+  /** Of the downloads. */
+  stored: number
+  /** Still to come. */
+  pending: number
+  /** Of everything in the location. */
+  usage: number
+  quota: number
+}
+
+export function usageTotals(
+  records: readonly DownloadRecord[],
+  live: Readonly<Record<string, DownloadProgress>> = {},
+): Pick<StorageUsage, 'stored' | 'pending'> {
+  const totals = { stored: 0, pending: 0 }
+  for (const record of records) {
+    const { stored, size } = live[record.key] ?? { stored: record.bytesDone, size: record.size }
+    totals.stored += stored
+    if (record.state !== 'ready') totals.pending += Math.max(0, size - stored)
+  }
+  return totals
+}
