@@ -52,14 +52,41 @@ describe('the frame', () => {
     await rail.waitFor()
     expect(await page.evaluate(() => localStorage.getItem('orvan.sidebar'))).toBe('expanded')
   })
+
+  it('does not show the next address to the screen that is left', async ({ visit }) => {
+    const page = await visit({ as: 'daniel@orvan.test' })
+    await page.goto('settings/sessions')
+    await page
+      .getByRole('button', { name: /^Rename/ })
+      .first()
+      .waitFor()
+    const asked: string[] = []
+    page.on('request', (request) => asked.push(request.url()))
+    await page.getByRole('link', { name: 'Home' }).click()
+    await page.getByRole('button', { name: 'Customize' }).waitFor()
+    expect(asked.filter((address) => /\/me\/(email|passkeys|identities)/.test(address))).toEqual([])
+  })
+
+  it('closes the menu of a title with its screen', async ({ visit }) => {
+    const page = await visit({ as: 'daniel@orvan.test' })
+    await page.goto('home')
+    await page.getByRole('link', { name: 'Films', exact: true }).click()
+    await page.getByRole('link', { name: 'A Cure for Echoes' }).hover()
+    await page.getByRole('button', { name: 'Actions for A Cure for Echoes' }).click()
+    await page.getByRole('dialog').waitFor()
+    await page.goBack()
+    await page.getByRole('button', { name: 'Customize' }).waitFor({ state: 'attached' })
+    expect(await page.getByRole('dialog').count()).toBe(0)
+  })
 })
 
 describe('when the server', () => {
   it('is starting, the page waits and then goes on', async ({ house, visit }) => {
     const page = await visit({ as: 'olga@orvan.test' })
     house.control.addFault({ path: '/api/v1/me', status: 503, times: 2 })
+    house.control.addFault({ path: '/api/v1/profiles', status: 503, times: 1 })
     await page.goto('friends')
-    await page.getByRole('navigation', { name: 'Main navigation' }).waitFor()
+    await page.getByRole('button', { name: /^Profile menu: \S/ }).waitFor()
     expect(path(page, house.url)).toBe('/friends')
   })
 

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { describe, expect, inject } from 'vitest'
 import type { House, Visitor } from '../scripts/visit.ts'
 import { it } from './app.ts'
+import { focusIsOn, press } from './remote.ts'
 
 const offer = (page: Page) => page.locator('[data-kind="ready"]')
 const build = (page: Page) =>
@@ -56,6 +57,20 @@ describe('a new build', () => {
     expect(await page.evaluate(() => caches.keys())).toHaveLength(1)
   })
 
+  it('is put off with the remote, which then goes on where it was', async ({ house, visit }) => {
+    const page = await openSettled(house, (visitor) => visit({ ...visitor, device: 'tv' }))
+    const films = page.getByRole('link', { name: 'Films', exact: true })
+    await films.focus()
+    await house.control.setBuild(inject('nextDist'))
+    await lookAgain(page)
+    await focusIsOn(offer(page).getByRole('button', { name: 'Later' }))
+    await press(page, 'ArrowRight')
+    await focusIsOn(offer(page).getByRole('button', { name: 'Reload' }))
+    await press(page, 'Escape')
+    await focusIsOn(films)
+    expect(await offer(page).count()).toBe(0)
+  })
+
   it('is not offered to a page that already runs it', async ({ house, visit }) => {
     const page = await openSettled(house, visit)
     await house.control.setBuild(inject('nextDist'))
@@ -89,4 +104,17 @@ it('stops a page that the server refuses as outdated, and reloads it once', asyn
   await notice.waitFor()
   await expect(page.waitForEvent('load', { timeout: 4000 })).rejects.toThrow('Timeout')
   expect(await notice.getByRole('button').allInnerTexts()).toEqual(['Reload'])
+})
+
+it('tells a page that is refused from its first request that it is outdated', async ({ house, visit }) => {
+  house.control.clearFaults()
+  const page = await visit({ as: 'anna@orvan.test' })
+  house.control.addFault({ path: '/api/v1/*', act: 'outdated' })
+  await page.goto('home')
+  await page.waitForEvent('load')
+  await page.getByText('This version is out of date.').waitFor()
+  expect(await page.getByRole('button').allInnerTexts()).toEqual(['Reload'])
+  house.control.clearFaults()
+  await page.getByRole('button', { name: 'Reload' }).click()
+  await page.getByRole('navigation').first().waitFor()
 })

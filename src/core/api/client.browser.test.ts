@@ -1,10 +1,12 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { type Account, session } from '../app/session.svelte.ts'
-import { provideFeatures } from '../shell/features.ts'
+import { features } from '../shell/features.ts'
+import { deferred } from '../testing/deferred.ts'
 import { type ApiClient, type ApiError, api, call, createApiClient, createPageClient } from './client.ts'
 
 interface Exchanges {
   '/things': { get: { answer: { ok: boolean } }; post: { body: { name: string }; answer: { ok: boolean } } }
+  '/discover/things': { get: { answer: { ok: boolean } } }
   '/things/{id}': { get: { path: { id: string }; answer: { ok: boolean } } }
 }
 
@@ -50,6 +52,26 @@ test.each(['.', '..'])('a path value "%s" never reaches the server', async (id) 
   server = () => json(200)
   expect(await failure(call(client.GET('/things/{id}', { params: { path: { id } } })))).toMatchObject({ status: 404 })
   expect(requests).toEqual([])
+})
+
+test.each([
+  ['/things', 'network'],
+  ['/discover/things', 'answered'],
+] as const)('%s ends as %s when the server takes half a minute', async (path, outcome) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const asked = deferred()
+  server = () => {
+    asked.resolve()
+    return new Promise((resolve) => setTimeout(resolve, 30_000, json(200)))
+  }
+  const ended = call(createPageClient<ApiClient<Exchanges>>(false).GET(path)).then(
+    () => 'answered',
+    (error) => error.code,
+  )
+  await asked.promise
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(await ended).toBe(outcome)
 })
 
 describe('a 401', () => {
@@ -115,7 +137,7 @@ describe('a refused administration request', () => {
   /** Whatever was refused for want of a proof gets one. */
   const retry = async (answer: Response, resend: () => Promise<Response>) =>
     (await answer.clone().json()).code === 'step_up_required' ? resend() : answer
-  beforeEach(() => provideFeatures({ stepUp: async () => ({ retry }) }))
+  beforeEach(() => Object.assign(features, { stepUp: async () => ({ retry }) }))
 
   test('goes out again after a fresh proof', async () => {
     const bodies: unknown[] = []

@@ -59,7 +59,7 @@ export function createApiClient<C>({ baseUrl, client, fetch, requestId = newRequ
   return typed as C
 }
 
-const isEnvelope = (body: unknown): body is ApiErrorBody => {
+export const isEnvelope = (body: unknown): body is ApiErrorBody => {
   const envelope = body as Partial<ApiErrorBody> | null | undefined
   return [envelope?.code, envelope?.message_key, envelope?.request_id].every((member) => typeof member === 'string')
 }
@@ -140,10 +140,10 @@ export function isCredentialRequest({ method, url }: { method: string; url: stri
   )
 }
 
-const refusedProofs = ['invalid_pin', 'invalid_password', 'invalid_credentials']
+export const refusedProofs = ['invalid_pin', 'invalid_password', 'invalid_credentials']
 
 /** The code of a refusal, read from a copy of the answer. */
-const codeOf = async (answer: Response): Promise<unknown> => {
+export const codeOf = async (answer: Response): Promise<unknown> => {
   const body = await answer
     .clone()
     .json()
@@ -226,12 +226,6 @@ class ForeignAnswer extends TypeError {
 /** The requests of the page's clients that are on their way. */
 export const inFlight: { n: number; idle?: () => void } = { n: 0 }
 
-/**
- * Held shut while requests must not leave yet (a native shell renewing its sign-in, for instance);
- * open unless somebody sets it.
- */
-export const requestGate: { wait?: Promise<unknown> | undefined } = {}
-
 const isUpload = (request: Request) => /gzip|octet/.test(request.headers.get('Content-Type') ?? '')
 
 /** Looks for the two refusals that concern the whole application, in copies of the answer. */
@@ -248,7 +242,6 @@ export function createPageClient<C>(recover = true): C {
     client: CLIENT,
     async fetch(request) {
       sent.set(request, session.generation)
-      if (!request.keepalive && requestGate.wait) await requestGate.wait
       inFlight.n++
       try {
         const guarded = recover && /\/api\/v1\/(admin|setup)\//.test(request.url) && !isUpload(request)

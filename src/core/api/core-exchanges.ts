@@ -4,7 +4,6 @@ import type { Account } from '../app/session.svelte.ts'
 
 /** What the application reads before any feature runs. */
 export interface CoreExchanges {
-  '/setup': { get: { answer: { completed: boolean } } }
   '/me': { get: { answer: Account } }
   '/profiles': { get: { answer: ProfileList } }
   '/meta': { get: { answer: ServerMeta } }

@@ -58,8 +58,13 @@ export function fieldErrors(error: unknown): Record<string, Message> {
 export type CheckOutcome = 'ok' | 'untested' | 'belowMin' | 'knownBad' | 'unreachable' | 'badKey' | 'failed'
 export type CheckTone = 'ok' | 'warn' | 'bad'
 
+export type CompatStatus = 'ok' | 'untested' | 'below_min' | 'known_bad' | 'unknown'
+
 /** What a companion service's version means for the server. */
 export interface CompatInfo {
+  status?: CompatStatus
+  version?: string
+  known_bad_reason?: string
   min?: string
   max?: string
   recommended?: string
@@ -116,6 +121,13 @@ const outcomes: Record<CheckOutcome, { tone: CheckTone; detail: string }> = {
 
 const known = (key: string | undefined, fallback: string) => (key && hasMessage(key) ? key : fallback)
 
+/** The server's message when a loaded catalogue has it, else the fallback. Of the parameters the later ones win. */
+export const messageOr = (
+  key: string | undefined,
+  fallback: string,
+  ...params: (MessageParams | undefined)[]
+): Message => message(known(key, fallback), stringifyBooleans(Object.assign({}, ...params)))
+
 const present = (record: MessageParams): MessageParams =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined))
 
@@ -145,7 +157,13 @@ const hardwareKeyByStatus: Record<string, string> = {
   unverified: 'setup.hardware.check.not_connected',
 }
 
-export function hardwareCheckView(check: HardwareCheck): { ok: boolean; tone: CheckTone; message: Message } {
+export interface HardwareCheckView {
+  ok: boolean
+  tone: CheckTone
+  message: Message
+}
+
+export function hardwareCheckView(check: HardwareCheck): HardwareCheckView {
   const ok = check.status === 'usable'
   return {
     ok,

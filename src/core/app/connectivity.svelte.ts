@@ -42,6 +42,7 @@ function listeners() {
 /** The one judge of whether the device is offline or the server is lost. */
 class Connectivity {
   #offline = $state(!navigator.onLine)
+  #alone = false
   #unreachable = $state(false)
   #recovered = $state(0)
   #check: Promise<void> | undefined
@@ -55,7 +56,7 @@ class Connectivity {
       this.#setReachable()
     })
     addEventListener('online', () => {
-      if (!this.#offline) return
+      if (!this.#offline || this.#alone) return
       this.#offline = false
       this.#recover()
     })
@@ -75,6 +76,13 @@ class Connectivity {
   /** Counts the recoveries; read before a request and handed to `confirmLoss` when it fails. */
   get recovered(): number {
     return this.#recovered
+  }
+
+  /** A shell without a server is offline for the page's life, whatever its network does. */
+  stayOffline(): void {
+    this.#alone = true
+    this.#offline = true
+    this.#setReachable()
   }
 
   onRecovery(fn: () => void): () => void {

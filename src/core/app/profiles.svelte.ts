@@ -1,7 +1,8 @@
 import { connectivity } from './connectivity.svelte.ts'
 import { fetchMeta } from './meta.svelte.ts'
-import { probeFetch } from './server.ts'
+import { isForeignResponse, probeFetch } from './server.ts'
 import { session } from './session.svelte.ts'
+import { probeWithRetries } from './start-probe.ts'
 
 export type RatingCap = '0+' | '6+' | '12+' | '16+' | '18+'
 
@@ -98,16 +99,17 @@ class ProfileState {
   }
 }
 
-/** A single lost request while the server still answers is not worth losing the picker for. */
+/** The first answer may be the boot loader's, from a bad moment of the server: not worth losing the picker for. */
 async function readProfiles(): Promise<Response> {
   try {
-    return await probeFetch('/profiles')
+    const answer = await probeFetch('/profiles')
+    if (answer.ok && !isForeignResponse(answer)) return answer
   } catch (error) {
     if (connectivity.offline) throw error
     const meta = await fetchMeta()
     if (!meta || meta === 'unreachable') throw error
-    return probeFetch('/profiles')
   }
+  return probeWithRetries('/profiles')
 }
 
 export const profileState = new ProfileState()

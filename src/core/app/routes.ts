@@ -1,3 +1,5 @@
+import { matchPattern } from '../plain/match-pattern.ts'
+
 interface Entry {
   id: string
   /** Slash-separated; a segment `:name` matches one non-empty segment. */
@@ -19,6 +21,8 @@ interface Entry {
 }
 
 export type RouteId = (typeof table)[number]['id']
+/** The wizard stands outside the shell. */
+export type WizardRouteId = 'setup' | 'setupStep'
 
 /** One entry of the route table. */
 export interface Route extends Entry {
@@ -86,7 +90,14 @@ const table = [
     alsoNamespaces: ['auth'],
     ...signedOutPage,
   },
-  { id: 'public', path: '/p/:token', titleKey: 'screen.public', namespace: 'social', ...signedOutPage },
+  {
+    id: 'public',
+    path: '/p/:token',
+    titleKey: 'screen.public',
+    namespace: 'social',
+    alsoNamespaces: ['discover', 'player', 'server'],
+    ...signedOutPage,
+  },
 
   { id: 'home', path: '/home', titleKey: 'nav.home', namespace: 'home', alsoNamespaces: ['browse'], section: 'home' },
   {
@@ -139,6 +150,7 @@ const table = [
     path: '/discover',
     titleKey: 'screen.discover',
     namespace: 'discover',
+    alsoNamespaces: ['screens'],
     section: 'discover',
     parent: 'home',
   },
@@ -175,7 +187,14 @@ const table = [
     section: 'discover',
     parent: 'discover',
   },
-  { id: 'requests', path: '/requests', titleKey: 'screen.requests', ...screens, parent: 'discover' },
+  {
+    id: 'requests',
+    path: '/requests',
+    titleKey: 'screen.requests',
+    ...screens,
+    alsoNamespaces: ['discover'],
+    parent: 'discover',
+  },
 
   {
     id: 'friends',
@@ -209,7 +228,7 @@ const table = [
     path: '/lists/:id',
     titleKey: 'screen.list',
     namespace: 'social',
-    alsoNamespaces: ['screens'],
+    alsoNamespaces: ['screens', 'browse'],
     section: 'lists',
     parent: 'lists',
   },
@@ -218,7 +237,7 @@ const table = [
     path: '/watchlist',
     titleKey: 'screen.watchlist',
     namespace: 'social',
-    alsoNamespaces: ['screens'],
+    alsoNamespaces: ['screens', 'browse'],
     section: 'lists',
     parent: 'lists',
   },
@@ -317,31 +336,11 @@ export const routes: readonly Route[] = table
 
 const notFound: Route = { id: 'notFound', path: '', titleKey: 'screen.notFound', parent: 'home' }
 
-const patterns = routes.map((route) => ({ route, segments: route.path.split('/') }))
-
-const decode = (segment: string): string | undefined => {
-  try {
-    return decodeURIComponent(segment)
-  } catch {
-    return undefined
-  }
-}
-
 /** The route of an in-app path; an address that cannot be decoded matches none. */
 export function matchRoute(path: string): RouteMatch {
-  const given = path.replace(/\/+$/, '').split('/')
-  for (const { route, segments } of patterns) {
-    if (segments.length !== given.length) continue
-    const params: Record<string, string> = {}
-    const fits = segments.every((segment, i) => {
-      const part = given[i] as string
-      if (!segment.startsWith(':')) return segment === part
-      const value = decode(part)
-      if (!value) return false
-      params[segment.slice(1)] = value
-      return true
-    })
-    if (fits) return { route, params }
+  for (const route of routes) {
+    const params = matchPattern(route.path, path)
+    if (params) return { route, params }
   }
   return { route: notFound, params: {} }
 }

@@ -1,4 +1,5 @@
 import { DEFAULT_DEADLINE_MS, withDeadline } from '../plain/deadline.ts'
+import { isForeignTo } from '../plain/foreign-answer.ts'
 import { shellLink } from '../platform/native-shell.ts'
 import { FRESH_MARK } from './fresh-mark.ts'
 
@@ -12,6 +13,9 @@ const root = new URL('.', typeof document === 'undefined' ? 'http://localhost/' 
 
 /** Where the application lives on its origin, with a trailing slash. */
 export const basePath = (): string => root.pathname
+
+/** The script of the background worker, which serves caching, updates and push alike. */
+export const workerAddress = (): string => `${basePath()}sw.js`
 
 const ownServer = (root.origin + root.pathname).replace(/\/+$/, '')
 
@@ -51,12 +55,7 @@ export function probeFetch(path: string): Promise<Response> {
   )
 }
 
-/** Whether an answer came from something in between: a login portal, a proxy, another origin. */
-export function isForeignResponse(response: Response): boolean {
-  if (response.type === 'opaque' || response.type === 'opaqueredirect') return true
-  if (response.url && new URL(response.url).origin !== new URL(serverBase()).origin) return true
-  return (response.headers.get('content-type') ?? '').includes('text/html')
-}
+export const isForeignResponse = (response: Response): boolean => isForeignTo(serverBase(), response)
 
 /** What callers see when the server was declared lost or something else answered for it. */
 export const unreachableError = () => new TypeError('the server cannot be reached')

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { itemMenu, openItemMenu } from '../shell/item-menu.svelte.ts'
 import { answerApi, refusal } from '../testing/api.ts'
 import { profileState } from './profiles.svelte.ts'
 import { dropProbes, probeFetch, seedProbes } from './server.ts'
@@ -35,6 +36,17 @@ test('profiles read after a sign-in never come from a request sent before it', a
   expect(profileState.current?.name).toBe('Ann')
 })
 
+test.each([
+  ['a refusal', () => refusal(503, 'unavailable')],
+  ['the page of a login portal', () => new Response('<p>Wi-Fi', { headers: { 'content-type': 'text/html' } })],
+])('profiles are asked for again when the boot probe met %s', async (_, probe) => {
+  answerApi({ 'GET /profiles': profiles('Ann') })
+  session.signedIn(account('ann'))
+  seedProbes(['/profiles'], { '/profiles': Promise.resolve(probe()) })
+  await profileState.load()
+  expect(profileState.current?.name).toBe('Ann')
+})
+
 test('somebody else signing in on the page leaves nothing of the first behind', () => {
   const close = vi.fn()
   onCloseVideo(close)
@@ -54,13 +66,15 @@ test('somebody else signing in on the page leaves nothing of the first behind', 
   expect(close).toHaveBeenCalledOnce()
 })
 
-test('signing out clears the profiles even when no gate ever ran, and closes the video', () => {
+test('signing out clears the profiles even when no gate ever ran, and closes the video and the item menu', () => {
   const close = vi.fn()
   onCloseVideo(close)
   session.signedIn(account('ann'))
   profileState.set(profiles('Ann'))
+  openItemMenu({})
   session.anonymous()
   expect(profileState.items).toEqual([])
+  expect(itemMenu.request).toBeUndefined()
   expect(close).toHaveBeenCalledOnce()
 })
 

@@ -24,6 +24,12 @@ export interface Account {
   share?: unknown
 }
 
+const announceOutdated = () =>
+  import('../updates/prompt.ts').then(
+    ({ outdated }) => outdated(),
+    (error) => console.error('refusal', error),
+  )
+
 class Session {
   #status = $state<SessionStatus>('loading')
   #account = $state.raw<Account>()
@@ -86,9 +92,10 @@ class Session {
     }
     if (answer.status === 401) return move('anonymous')
     if (answer.status === 429) return move('rate_limited')
-    const account = answer.ok ? await answer.json().catch(() => undefined) : undefined
-    if (typeof account?.session_id === 'string') move('signedIn', account)
-    else move('unavailable')
+    const body = await answer.json().catch(() => undefined)
+    if (answer.ok && typeof body?.session_id === 'string') return move('signedIn', body)
+    if (answer.status === 426 && body?.code === 'client_outdated') await announceOutdated()
+    move('unavailable')
   }
 
   #move(status: SessionStatus, account?: Account): void {

@@ -1,3 +1,4 @@
+import { on } from 'svelte/events'
 import { settled } from '../app/milestones.ts'
 import { activeProfile } from '../app/profiles.svelte.ts'
 import { session } from '../app/session.svelte.ts'
@@ -27,10 +28,14 @@ export function startServices(): void {
     })
   })
 
+  // The permission may be granted while the page is open.
+  let allowed = $state(mayNotify())
+  $effect(() => on(window, 'orvan:push-enabled', () => (allowed = mayNotify())))
+
   $effect(() => {
     // Another profile has other notifications, so a switch starts the sync afresh.
     void [activeProfile.name, activeProfile.color]
-    if (!signIn || activeProfile.status !== 'ready' || !mayNotify()) return
+    if (!signIn || activeProfile.status !== 'ready' || !allowed) return
     return startWithAsyncStop(async () => (await features.pushSync()).startPushSync())
   })
 }

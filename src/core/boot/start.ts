@@ -1,12 +1,12 @@
 import { mount } from 'svelte'
-import { i18n } from '../i18n/i18n.svelte.ts'
-import { shellKind } from '../platform/native-shell.ts'
-import { screenLoader } from '../shell/screens.ts'
-import { focusReady } from '../tv/ready.ts'
-import '../ui/base.css'
 import { bootInfo } from '../app/boot-info.ts'
 import { router } from '../app/router.svelte.ts'
 import { seedProbes } from '../app/server.ts'
+import { i18n } from '../i18n/i18n.svelte.ts'
+import { shellKind } from '../platform/native-shell.ts'
+import { features } from '../shell/features.ts'
+import { screenLoader } from '../shell/screens.ts'
+import { focusReady } from '../tv/ready.ts'
 import AppRoot from './AppRoot.svelte'
 import { bootStep, showBootFailure } from './boot-failure.ts'
 
@@ -18,14 +18,26 @@ if (!isPublic && !shellKind) {
   if (bootInfo) delete bootInfo.probes
 }
 
+/** A visitor of a public link gets that page alone: no gate, no session, no shell. */
+async function startGuest(target: HTMLElement): Promise<void> {
+  const { namespace = '', alsoNamespaces = [] } = router.route
+  const entry = await bootStep(async () => {
+    const [entry] = await Promise.all([features.guestEntry(), i18n.ensure(namespace, ...alsoNamespaces), focusReady])
+    return entry
+  })
+  if (!entry) return showBootFailure(target, () => location.reload())
+  target.replaceChildren()
+  mount(entry.default, { target })
+}
+
 /** Starts the application on the page's mount point. */
 export async function start(): Promise<void> {
   const target = document.getElementById('app')
   if (!target) throw new Error('missing #app element')
+  if (isPublic) return startGuest(target)
+  // A signed-in start most likely opens the home screen; what fails here is asked for again when it is needed.
   if (probes) {
-    // A signed-in start most likely opens the home screen.
-    screenLoader('home')().catch(() => {})
-    i18n.ensure('home').catch(() => {})
+    void Promise.allSettled([screenLoader('home')(), import('./profile-gate.svelte.ts'), i18n.ensure('home', 'browse')])
   }
   const ready = await bootStep(async () => {
     // Without its focus engine nothing on a TV can be reached.
@@ -34,5 +46,5 @@ export async function start(): Promise<void> {
   })
   if (!ready) return showBootFailure(target, () => location.reload())
   target.replaceChildren()
-  mount(AppRoot, { target, props: { early: probes !== undefined } })
+  mount(AppRoot, { target })
 }

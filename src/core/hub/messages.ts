@@ -17,8 +17,9 @@ export interface NowPlayingInfo {
   state: 'playing' | 'paused' | 'buffering' | 'ended'
   position_s: number
   duration_s?: number
-  volume: number
-  muted: boolean
+  /** The lite front end tells neither. */
+  volume?: number
+  muted?: boolean
   /** Playback speed, 1 when absent. */
   rate?: number
   /** Video: the chosen audio track and the shown subtitles, the main one first. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { hasMessage, i18n, resolveLocale, translate, translateServer } from './i18n.svelte.ts'
+import { hasMessage, i18n, translate, translateServer } from './i18n.svelte.ts'
+import { resolveLocale } from './locale.ts'
 
 test.each([
   ['system', ['de-DE', 'ru-RU'], 'ru'],
@@ -37,6 +38,20 @@ test('a text that could not be fetched is asked for again', async () => {
   await i18n.ensure('search')
   expect(i18n.isReady('search')).toBe(true)
   expect(fetch).toHaveBeenCalledTimes(2)
+})
+
+test('the language stays while texts in use are missing in the new one', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await i18n.ensure('account')
+  const signOut = translate('auth.account.signOut')
+  const fetch = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('gone'))
+  await i18n.setPreference('ru')
+  expect([i18n.locale, i18n.preference, translate('auth.account.signOut')]).toEqual(['en', 'en', signOut])
+
+  fetch.mockRestore()
+  await i18n.setPreference('ru')
+  expect([i18n.locale, i18n.isReady('account')]).toEqual(['ru', true])
+  await i18n.setPreference('en')
 })
 
 test('the server’s own words win over the catalogue in their language only', async () => {

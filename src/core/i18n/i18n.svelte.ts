@@ -1,22 +1,10 @@
 import { cacheBust } from '../app/server.ts'
-import { local } from '../plain/storage.ts'
 import type { CoreCatalogue, MessageCatalogue } from './catalogue.ts'
 import { formatMessage, type Locale, type Params, serverText } from './format.ts'
+import { browserLanguages, type Preference, resolveLocale, storedPreference, storePreference } from './locale.ts'
 
 export type { Locale, Params } from './format.ts'
-export type Preference = 'system' | Locale
-
-export const LOCALE_KEY = 'orvan.locale'
-
-const isLocale = (value: unknown): value is Locale => value === 'ru' || value === 'en'
-
-/** The first of the preferred languages that the application speaks; Russian when there is none. */
-export function resolveLocale(preference: Preference, languages: readonly string[]): Locale {
-  if (isLocale(preference)) return preference
-  return languages.map((tag) => tag.split(/[-_]/)[0]?.toLowerCase()).find(isLocale) ?? 'ru'
-}
-
-const browserLanguages = () => (navigator.languages?.length ? navigator.languages : [navigator.language ?? ''])
+export type { Preference } from './locale.ts'
 
 const builtIn: Record<Locale, () => Promise<CoreCatalogue>> = {
   en: () => import('./core.en.ts'),
@@ -34,11 +22,13 @@ class I18n {
   #wanted = new Set<string>()
   #attempt = 0
   #choice = 0
+  /** The preference that the texts on the page follow. */
+  #inForce: Preference
   #start: Promise<boolean> | undefined
 
   constructor() {
-    const stored = local.get(LOCALE_KEY)
-    this.preference = isLocale(stored) ? stored : 'system'
+    this.preference = storedPreference()
+    this.#inForce = this.preference
     this.locale = resolveLocale(this.preference, browserLanguages())
   }
 
@@ -81,7 +71,8 @@ class I18n {
     }
   }
 
-  async #piece(locale: Locale, namespace: string): Promise<MessageCatalogue> {
+  /** The texts of a namespace in any language, without putting them to use. */
+  async catalogue(locale: Locale, namespace: string): Promise<MessageCatalogue> {
     const key = `${locale}/${namespace}`
     let piece = this.#pieces.get(key)
     if (!piece) {
@@ -102,7 +93,7 @@ class I18n {
     const locale = this.locale
     const missing = namespaces.filter((namespace) => !this.#ready.has(namespace))
     if (missing.length === 0) return
-    const pieces = await Promise.all(missing.map((namespace) => this.#piece(locale, namespace)))
+    const pieces = await Promise.all(missing.map((namespace) => this.catalogue(locale, namespace)))
     if (locale !== this.locale) return this.ensure(...namespaces)
     this.#messages = Object.assign({}, this.#messages, ...pieces)
     this.#ready = new Set([...this.#ready, ...missing])
@@ -112,32 +103,43 @@ class I18n {
     return namespaces.every((namespace) => this.#ready.has(namespace))
   }
 
-  /** Switches the language once all texts in use have arrived, in one step; the latest choice wins. */
-  async setPreference(value: Preference): Promise<void> {
-    local.set(LOCALE_KEY, value === 'system' ? null : value)
+  #prefer(value: Preference): void {
+    storePreference(value)
     this.preference = value
+  }
+
+  /** Switches the language in one step once all texts in use have arrived, else not at all; the latest choice wins. */
+  async setPreference(value: Preference): Promise<void> {
+    this.#prefer(value)
     const choice = ++this.#choice
     const locale = resolveLocale(value, browserLanguages())
-    if (locale === this.locale) return
+    if (locale === this.locale) {
+      this.#inForce = value
+      return
+    }
     try {
       const core = await this.#core(locale)
       const pieces = new Map<string, MessageCatalogue>()
       const tried = new Set<string>()
-      // Screens may ask for more while these load; a piece that fails is asked for again by its screen.
+      // Screens may ask for more while these load; a piece that nobody has yet is asked for again by its screen.
       for (let next = [...this.#wanted]; next.length > 0; next = [...this.#wanted].filter((name) => !tried.has(name))) {
         await Promise.allSettled(
           next.map(async (name) => {
             tried.add(name)
-            pieces.set(name, await this.#piece(locale, name))
+            pieces.set(name, await this.catalogue(locale, name))
           }),
         )
       }
       if (choice !== this.#choice) return
+      const missing = [...this.#ready].find((name) => !pieces.has(name))
+      if (missing) throw new Error(`the catalogue "${missing}" did not arrive`)
       this.#messages = Object.assign({}, core.default, ...pieces.values())
       this.#ready = new Set(pieces.keys())
       this.locale = locale
+      this.#inForce = value
     } catch (error) {
       console.error('language', error)
+      if (choice === this.#choice) this.#prefer(this.#inForce)
     }
   }
 

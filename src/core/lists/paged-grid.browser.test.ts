@@ -1,6 +1,7 @@
 import { createRawSnippet } from 'svelte'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
+import { device } from '../tv/device.ts'
 import { drawTowards, gridColumns, type Range, rowsInView } from './grid-window.ts'
 import PagedGrid from './PagedGrid.svelte'
 
@@ -89,4 +90,16 @@ test('tiles that stay keep their elements when the list changes', async () => {
   await rerender({ items: [99, ...numbers(10)] })
   expect(drawn().slice(1, 3)).toEqual([first, second])
   expect(first?.contains(document.activeElement)).toBe(true)
+})
+
+test('the Down key of a remote waits until the next row holds its cards', async () => {
+  Object.assign(device, { tv: true })
+  onTestFinished(() => void Object.assign(device, { tv: false }))
+  const { drawn } = await open(10, { min: 400 })
+  await vi.waitFor(() => expect(drawn().length).toBeGreaterThan(5))
+  const down = () => new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true, cancelable: true })
+  const moves = () => drawn()[0]?.firstElementChild?.dispatchEvent(down())
+  expect(moves()).toBe(true)
+  for (const cell of drawn().slice(1)) cell.firstElementChild?.remove()
+  expect(moves()).toBe(false)
 })

@@ -1,5 +1,5 @@
 import type { Component } from 'svelte'
-import type { Route, RouteId } from '../app/routes.ts'
+import type { Route, RouteId, WizardRouteId } from '../app/routes.ts'
 
 /**
  * What the frame loads of the features on demand. It knows no feature itself: `src/features.ts`
@@ -28,8 +28,10 @@ export interface VideoHost {
 
 export interface Features {
   /** By route id; routes with the same loader keep the same instance of their screen. */
-  screens: Partial<Record<RouteId, ScreenLoader>>
+  screens: Record<Exclude<RouteId, WizardRouteId>, ScreenLoader>
   setupWizard: Piece
+  /** Runs in the place of the application on the address of a public link. */
+  guestEntry: Piece
 
   /** Repeats a refused administration request once the user has confirmed who they are. */
   stepUp: () => Promise<{ retry(answer: Response, resend: () => Promise<Response>): Promise<Response> }>
@@ -40,11 +42,16 @@ export interface Features {
   /** The rows of the home screen, for the pictures of the screensaver. */
   homeRows: () => Promise<{ items: { item: { name: string; backdrop?: { ref: string } } }[] }[]>
 
+  /** The entry of the navigation that counts requests. */
+  requestsNav: Piece<{ iconOnly?: boolean; compact?: boolean }>
+
   /** Remote control, hand-off and the hub of a signed-in page. */
   devices: () => Promise<{ startDevices(): Stop | Promise<Stop> }>
   videoHost: () => Promise<{ host: VideoHost }>
   miniPlayer: Piece
   musicHost: Piece<{ route: Route; full: boolean }>
+  /** Loaded ahead when there is music on the device. */
+  musicEngine: () => Promise<unknown>
   /** Takes up what was playing before the page reloaded. */
   restorePlayback: () => Promise<{ restore(): void }>
 
@@ -52,36 +59,12 @@ export interface Features {
   downloadsScreen: Piece<{ route: Route }>
   offlineShelf: Piece<{ route: Route }>
 
-  /** Absent while there are no notifications to tell of. */
-  bell?: Piece<{ showHint: boolean }>
+  bell: Piece<{ showHint: boolean }>
   /** Keeps the push subscription of this browser in step. */
   pushSync: () => Promise<{ startPushSync(): Stop }>
-
-  /** A native shell asks for its server again at the next start. */
-  forgetShellMode: () => Promise<void>
 }
 
-/** Stands for what this build does not have; its place stays empty. */
-const absent = () => Promise.reject(new Error('not part of this build'))
+/** Filled before anything runs. */
+export const features = {} as Features
 
-export const features: Features = {
-  screens: {},
-  setupWizard: () => import('./Unbuilt.svelte'),
-  stepUp: absent,
-  deviceCode: absent,
-  profileMenu: absent,
-  itemMenu: absent,
-  homeRows: absent,
-  devices: absent,
-  videoHost: absent,
-  miniPlayer: absent,
-  musicHost: absent,
-  restorePlayback: absent,
-  offlineManager: absent,
-  downloadsScreen: absent,
-  offlineShelf: absent,
-  pushSync: absent,
-  forgetShellMode: absent,
-}
-
-export const provideFeatures = (given: Partial<Features>): void => void Object.assign(features, given)
+export const provideFeatures = (given: Features): void => void Object.assign(features, given)

@@ -1,3 +1,5 @@
+import { session } from '../app/session.svelte.ts'
+
 class ItemMenuState {
   /** What the open menu acts on; the menu of the library knows its shape. */
   request = $state.raw<object>()
@@ -14,6 +16,8 @@ class ItemMenuState {
 }
 
 export const itemMenu = new ItemMenuState()
+
+session.onEnd(itemMenu.close)
 
 export const openItemMenu = (request: object): void => {
   itemMenu.request = request

@@ -6,13 +6,12 @@ import { features, type ScreenLoader } from './features.ts'
 export const plain = (load: () => Promise<{ default: Component }>): ScreenLoader => load as unknown as ScreenLoader
 
 const notFound = plain(() => import('./NotFound.svelte'))
-const unbuilt = plain(() => import('./Unbuilt.svelte'))
 
 let home: ReturnType<ScreenLoader> | undefined
 
 /** The start preloads the home screen, so its load is shared; a failed one is forgotten. */
 const loadHome: ScreenLoader = () => {
-  home ??= (features.screens.home ?? unbuilt)().catch((error) => {
+  home ??= features.screens.home().catch((error) => {
     home = undefined
     throw error
   })
@@ -21,6 +20,6 @@ const loadHome: ScreenLoader = () => {
 
 export function screenLoader(routeId: Route['id']): ScreenLoader {
   if (routeId === 'home') return loadHome
-  if (routeId === 'notFound') return notFound
-  return features.screens[routeId] ?? unbuilt
+  if (routeId === 'notFound' || routeId === 'setup' || routeId === 'setupStep') return notFound
+  return features.screens[routeId]
 }

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { router } from '../app/router.svelte.ts'
-import { provideFeatures } from './features.ts'
+import { features } from './features.ts'
 import { warmLink } from './warm-link.ts'
 
 test('the screen behind a link is fetched before the press, and only that', () => {
   const load = vi.fn(() => new Promise<never>(() => {}))
-  provideFeatures({ screens: { film: load } })
+  Object.assign(features, { screens: { film: load, search: () => new Promise(() => {}) } })
   document.body.addEventListener('pointerover', warmLink)
   const reach = (href: string) => {
     const link = document.body.appendChild(document.createElement('a'))

@@ -3,12 +3,12 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { router } from '../app/router.svelte.ts'
 import { markFromTile, takeTileFlag } from '../app/screen-memory.ts'
 import { openVideo } from '../app/video.svelte.ts'
-import { provideFeatures } from '../shell/features.ts'
+import { features } from '../shell/features.ts'
 import { focus, focusable, keepFocus, mountShellFocus, onKeydown } from './engine.ts'
 import type { FocusOptions } from './focus.ts'
 
 const host = { close: vi.fn(), hide: vi.fn(), controller: { toggle: vi.fn(), play: vi.fn(), pause: vi.fn() } }
-provideFeatures({ videoHost: async () => ({ host }) })
+Object.assign(features, { videoHost: async () => ({ host }) })
 
 let undo: (() => void)[] = []
 

@@ -15,7 +15,8 @@ export const focus = new FocusManager()
 const elements = new Map<string, HTMLElement>()
 let unnamed = 0
 
-startScreensaver(() => features.homeRows())
+// A public page asks for nothing of an account.
+startScreensaver(async () => (router.route.id === 'public' ? [] : features.homeRows()))
 
 /** The place an element takes in the layout, without the scaling that marks the focus. */
 function layoutRect(element: HTMLElement): Rect {
@@ -24,15 +25,17 @@ function layoutRect(element: HTMLElement): Rect {
   return { left: box.left + (box.width - width) / 2, top: box.top + (box.height - height) / 2, width, height }
 }
 
+const EDGE_PX = 100
+
 const isDisabled = (element: Element) =>
   element.hasAttribute('disabled') || element.getAttribute('aria-disabled') === 'true'
 
-function register(element: HTMLElement, { group, id = `auto:${++unnamed}`, aside = false }: FocusOptions) {
+function register(element: HTMLElement, { group, id = `auto:${++unnamed}`, aside = false, byEdge }: FocusOptions) {
   const unregister = focus.register({
     id,
     group,
     aside,
-    rect: () => layoutRect(element),
+    rect: () => ({ ...layoutRect(element), ...(byEdge && { width: EDGE_PX }) }),
     focus() {
       element.focus()
       // The browser is content when a corner of it shows.

@@ -9,6 +9,8 @@ export interface FocusOptions {
   id?: string
   /** Never the first pick of its group. */
   aside?: boolean
+  /** Counts by its left edge alone. From the middle of a wide stop the remote would pass by the buttons below it. */
+  byEdge?: boolean
 }
 
 /** What screens use of the TV focus engine. */

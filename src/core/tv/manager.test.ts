@@ -89,6 +89,17 @@ describe('arrows', () => {
     expect(go('up')).toBe('top:send')
   })
 
+  test('sideways go along the top bar, not to the card that has scrolled behind it', () => {
+    const { manager, add, go } = page()
+    add('top:notifications', rect(750, 0, 44, 44), { aside: true })
+    add('top:send', rect(800, 0, 44, 44), { aside: true })
+    add('behind', rect(620, -100, 200, 300))
+    add('corner', rect(400, 0, 44, 44), { aside: true })
+    manager.focusItem('top:send')
+    expect(go('left')).toBe('top:notifications')
+    expect(go('left')).toBe('behind')
+  })
+
   test('take the first registered of two that are equally near', () => {
     const { manager, add, go } = page()
     add('middle', rect(0, 100))

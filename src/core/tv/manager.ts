@@ -42,6 +42,9 @@ export function moveScore(from: Rect, to: Rect, direction: Direction): number | 
   return gap(a, b) + 2 * gap(c, d) + 0.01 * Math.abs(centre(d) - centre(c))
 }
 
+/** Buttons of one bar stand no further apart. */
+const BUTTON_GAP_PX = 16
+
 interface Placed {
   item: FocusItem
   rect: Rect
@@ -56,8 +59,15 @@ const placed = (items: Iterable<FocusItem>): Placed[] =>
     .map((item) => ({ item, rect: item.rect() }))
     .filter(({ rect }) => laidOut(rect))
 
-const readingOrder = (items: Placed[]): FocusItem[] =>
-  [...items].sort((a, b) => a.rect.top - b.rect.top || a.rect.left - b.rect.left).map(({ item }) => item)
+/** Equals keep their order, which the sort of older engines does not promise. */
+const ordered = <T extends { item: FocusItem }>(entries: T[], compare: (a: T, b: T) => number): FocusItem[] =>
+  entries
+    .map((entry, place) => ({ entry, place }))
+    .sort((a, b) => compare(a.entry, b.entry) || a.place - b.place)
+    .map(({ entry }) => entry.item)
+
+const inReadingOrder = (items: Placed[]): FocusItem[] =>
+  ordered(items, (a, b) => a.rect.top - b.rect.top || a.rect.left - b.rect.left)
 
 /** Takes out the last occurrence, so that removals in any order are safe. */
 function push<T>(stack: T[], entry: T): () => void {
@@ -79,13 +89,17 @@ export class FocusManager {
   #lostGroup: string | undefined
   #awaited: string | undefined
 
+  get #trap(): string | undefined {
+    return this.#traps[this.#traps.length - 1]
+  }
+
   get current(): FocusItem | undefined {
     return this.#currentId === undefined ? undefined : this.#items.get(this.#currentId)
   }
 
   /** The current control, unless an open sheet covers it. */
   get reachable(): FocusItem | undefined {
-    const trap = this.#traps.at(-1)
+    const trap = this.#trap
     const { current } = this
     return trap === undefined || current?.group === trap ? current : undefined
   }
@@ -131,7 +145,7 @@ export class FocusManager {
   focusGroup(group: string): boolean {
     const last = this.#items.get(this.#lastInGroup.get(group) ?? '')
     const usable = last && placed([last]).length > 0
-    const item = usable ? last : readingOrder(placed(this.itemsOf(group).filter(({ aside }) => !aside)))[0]
+    const item = usable ? last : inReadingOrder(placed(this.itemsOf(group).filter(({ aside }) => !aside)))[0]
     if (item?.group === group) return this.focusItem(item.id)
     this.#awaited = group
     return false
@@ -162,7 +176,7 @@ export class FocusManager {
   }
 
   move(direction: Direction): boolean {
-    const trap = this.#traps.at(-1)
+    const trap = this.#trap
     const candidates = placed(trap === undefined ? this.#items.values() : this.itemsOf(trap))
     const from = this.reachable
     const rect = from?.rect()
@@ -175,17 +189,21 @@ export class FocusManager {
   }
 
   #next(from: Placed, candidates: Placed[], direction: Direction): FocusItem | undefined {
-    const ahead = candidates
-      .flatMap(({ item, rect }) => {
-        const score = item === from.item ? undefined : moveScore(from.rect, rect, direction)
-        return score === undefined ? [] : { item, score }
-      })
-      .sort((a, b) => a.score - b.score)
-      .map(({ item }) => item)
+    const scored: { item: FocusItem; score: number }[] = []
+    for (const { item, rect } of candidates) {
+      const score = item === from.item ? undefined : moveScore(from.rect, rect, direction)
+      if (score !== undefined) scored.push({ item, score })
+    }
+    const ahead = ordered(scored, (a, b) => a.score - b.score)
     const inGroup = ahead.filter((item) => item.group === from.item.group)
     // A bar that stays at the top lies nearer than the row that has scrolled away behind it.
     const row = direction === 'up' && !from.item.aside ? inGroup.find(({ aside }) => !aside) : undefined
-    const own = row ?? inGroup[0]
+    // And what has scrolled behind it lies nearer than the bar's next button.
+    const sideways = direction === 'left' || direction === 'right'
+    const isNextButton = (item: FocusItem) =>
+      item.aside && scored.some((each) => each.item === item && each.score <= BUTTON_GAP_PX)
+    const button = sideways && from.item.aside ? inGroup.find(isNextButton) : undefined
+    const own = row ?? button ?? inGroup[0]
     const nearest = ahead[0]
     // Coming back into a row or the navigation returns to where the user left it.
     return own ?? (nearest && (this.#lastOf(nearest.group, candidates) ?? nearest))
@@ -196,8 +214,8 @@ export class FocusManager {
     const picks = candidates.filter(({ item }) => !item.aside)
     return (
       (group === undefined ? undefined : this.#lastOf(group, candidates)) ??
-      readingOrder(picks.filter(({ item }) => item.group === group))[0] ??
-      readingOrder(picks)[0] ??
+      inReadingOrder(picks.filter(({ item }) => item.group === group))[0] ??
+      inReadingOrder(picks)[0] ??
       candidates[0]?.item
     )
   }

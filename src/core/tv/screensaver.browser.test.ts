@@ -3,6 +3,7 @@ import { openVideo } from '../app/video.svelte.ts'
 import { i18n } from '../i18n/i18n.svelte.ts'
 import { type LoadRows, saverBackdrops } from './backdrops.ts'
 import { SAVER_IDLE_MS, saverIdleMs, startScreensaver } from './screensaver.ts'
+import { stayAwake } from './stay-awake.ts'
 
 const saver = () => document.querySelector('.saver')
 const row = (...refs: string[]) => ({
@@ -86,6 +87,10 @@ test('a film that plays holds it back', async () => {
   await idle()
   expect(saver()).toBeNull()
   openVideo.itemId = undefined
+  const letGo = stayAwake()
+  await idle()
+  expect(saver()).toBeNull()
+  letGo()
   await idle()
   expect(saver()).not.toBeNull()
 })

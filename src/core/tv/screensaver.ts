@@ -3,6 +3,7 @@ import { openVideo } from '../app/video.svelte.ts'
 import { local } from '../plain/storage.ts'
 import type { LoadRows } from './backdrops.ts'
 import Screensaver from './Screensaver.svelte'
+import { isKeptAwake } from './stay-awake.ts'
 
 export const SAVER_IDLE_MS = 300_000
 
@@ -24,7 +25,7 @@ export function startScreensaver(loadRows: LoadRows): () => void {
     timer = setTimeout(show, idleMs)
   }
   const show = () => {
-    if (openVideo.itemId) restart()
+    if (openVideo.itemId || isKeptAwake()) restart()
     else layer = mount(Screensaver, { target: document.body, props: { loadRows } })
   }
   const hide = () => {

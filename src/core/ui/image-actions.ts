@@ -66,7 +66,10 @@ export interface StoredPicture {
 /** Shows picture bytes that are stored on the device. */
 export const posterImage: Action<HTMLImageElement, StoredPicture | undefined> = (image, picture) => {
   let shown: string | undefined
+  let data: StoredPicture['data'] | undefined
   const show = (next: StoredPicture | undefined) => {
+    if (next && next.data === data) return
+    data = next?.data
     const previous = shown
     shown = next && URL.createObjectURL(new Blob([next.data], { type: next.type }))
     if (shown) image.src = shown

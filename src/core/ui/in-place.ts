@@ -10,7 +10,8 @@ export function focusFirst(place: Element | null | undefined): void {
 }
 
 /** The browser takes the focus from a disabled control only with its next frame. */
-const focusIsLost = () => document.activeElement === document.body || document.activeElement?.matches(':disabled')
+export const focusIsLost = () =>
+  document.activeElement === document.body || document.activeElement?.matches(':disabled')
 
 /** A press often disables or replaces its own button. The answer gives the focus back to it, or to what is there now. */
 export function holdFocus(): () => void {
@@ -22,6 +23,30 @@ export function holdFocus(): () => void {
       if (focusIsLost()) pressed.focus()
       if (focusIsLost()) focusFirst(place)
     })
+}
+
+/** Where no control is left to take a lost focus, it rests on the place itself. */
+export async function restFocusOn(place: HTMLElement | null | undefined): Promise<void> {
+  await tick()
+  if (!place || !focusIsLost()) return
+  place.tabIndex = -1
+  place.focus({ preventScroll: true })
+}
+
+/** For "Show more", whose button goes or moves to the far end: the focus goes on with the first control that came. */
+export async function focusWhatCame(
+  place: Element | null | undefined,
+  load: () => Promise<unknown>,
+  controls = 'li :is(a[href], button)',
+): Promise<void> {
+  const listed = () => [...(place?.querySelectorAll<HTMLElement>(controls) ?? [])]
+  const [pressed, before] = [document.activeElement, new Set(listed())]
+  await load()
+  await tick()
+  if (document.activeElement !== pressed && !focusIsLost()) return
+  listed()
+    .find((control) => !before.has(control))
+    ?.focus()
 }
 
 /** For what takes the place of the button that was pressed: the focus moves in, and back once it is gone. */

@@ -1,20 +1,6 @@
-export interface QrPath {
-  /** Modules on each side, without the quiet zone around the code. */
-  size: number
-  /** One path that fills every dark module. */
-  d: string
-}
+import type { QrPath } from './qr-path.ts'
+
+export type { QrPath }
 
 /** Encodes a text; the generator is loaded with the first code. */
-export async function qr(text: string): Promise<QrPath> {
-  const { default: createCode } = await import('qrcode-generator')
-  const code = createCode(0, 'M')
-  code.addData(text)
-  code.make()
-  const size = code.getModuleCount()
-  let d = ''
-  for (let y = 0; y < size; y++) {
-    for (let x = 0; x < size; x++) if (code.isDark(y, x)) d += `M${x} ${y}h1v1h-1z`
-  }
-  return { size, d }
-}
+export const qr = async (text: string): Promise<QrPath> => (await import('./qr-path.ts')).qrPath(text)

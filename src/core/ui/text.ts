@@ -8,7 +8,7 @@ const pages: Record<string, string> = {
 
 /** The in-app path of a library item; seasons, episodes and tracks have no page of their own. */
 export function itemPath({ kind, id }: { kind: string; id: string }): string | undefined {
-  const page = Object.hasOwn(pages, kind) ? pages[kind] : undefined
+  const page = Object.keys(pages).includes(kind) ? pages[kind] : undefined
   return page && page + encodeURIComponent(id)
 }
 

@@ -36,7 +36,7 @@ interface ArchitectureHints {
 }
 
 /** Whether an Apple processor is likely: only a browser that names the other kind rules it out. */
-export async function isNotX86(browser: { userAgentData?: ArchitectureHints }): Promise<boolean> {
+export async function isNotX86(browser: Partial<Navigator> & { userAgentData?: ArchitectureHints }): Promise<boolean> {
   try {
     return (await browser.userAgentData?.getHighEntropyValues?.(['architecture']))?.architecture !== 'x86'
   } catch {

@@ -1,7 +1,7 @@
 import { isBusy, registerBusy } from '../app/busy.ts'
 import { fetchMeta, type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
 import { reloadPage } from '../app/reload.ts'
-import { basePath, CLIENT } from '../app/server.ts'
+import { CLIENT, workerAddress } from '../app/server.ts'
 import { openVideo } from '../app/video.svelte.ts'
 import { perTab } from '../plain/storage.ts'
 import { shellKind } from '../platform/native-shell.ts'
@@ -28,12 +28,12 @@ const offer = deferUntilIdle(isBusy, (on) => {
   updatePrompt.shown = on
 })
 
-function raise(kind: UpdateKind): void {
+function raiseUpdate(kind: UpdateKind): void {
   if (updatePrompt.blocking) return
   updatePrompt.kind = kind
   if (!mounted) {
     mounted = true
-    mountBar(UpdatePrompt, { onaccept: applyUpdate, onlater: putOff })
+    mountBar(UpdatePrompt, { onaccept: reloadForUpdate, onlater: putOff })
   }
   offer(!updatePrompt.blocking)
   if (!updatePrompt.blocking) return
@@ -50,7 +50,7 @@ function putOff(): void {
   updatePrompt.kind = undefined
 }
 
-function applyUpdate(): void {
+function reloadForUpdate(): void {
   if (shellKind && installNative) installNative().catch((error) => console.error('update', error))
   else if (worker) worker.apply(reloadPage)
   else reloadPage()
@@ -68,31 +68,31 @@ function reloadWhenIdle(): void {
     const busy = isBusy() || isTyping()
     if (busy && Date.now() < end) return
     clearInterval(timer)
-    if (!busy && mayAutoReload(perTab, Date.now())) applyUpdate()
+    if (!busy && mayAutoReload(perTab, Date.now())) reloadForUpdate()
   }, IDLE_CHECK_MS)
 }
 
 /** The server refuses this build. */
-export const outdated = (): void => raise('outdated')
+export const outdated = (): void => raiseUpdate('outdated')
 
 /** A newer build has written the data on this device. */
-export const schemaTooNew = (): void => raise('schema')
+export const schemaTooNew = (): void => raiseUpdate('schema')
 
 /** The native app can be updated; `install` does it. */
 export function nativeAvailable(install: () => Promise<unknown>): void {
   installNative = install
-  raise('native')
+  raiseUpdate('native')
 }
 
 function compareBuild(meta: ServerMeta): void {
-  if (meta.build !== declined && isNewerBuild(meta, BUILD)) raise('ready')
+  if (meta.build !== declined && isNewerBuild(meta, BUILD)) raiseUpdate('ready')
 }
 
 async function workerReady(): Promise<void> {
   const meta = await fetchMeta()
   // A page that came from the network already runs what the waiting worker brings.
   if (typeof meta === 'object' && meta.build === BUILD) return
-  raise('ready')
+  raiseUpdate('ready')
 }
 
 async function startWorker(): Promise<boolean> {
@@ -100,7 +100,7 @@ async function startWorker(): Promise<boolean> {
   if (!('serviceWorker' in navigator)) return false
   const container = navigator.serviceWorker
   try {
-    const registration = await container.register(`${basePath()}sw.js`)
+    const registration = await container.register(workerAddress())
     worker = watchWorker(container, registration, workerReady)
     const check = () => void registration.update().catch(() => {})
     setInterval(check, WORKER_CHECK_MS)

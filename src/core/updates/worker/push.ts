@@ -10,10 +10,13 @@ const NAMES = new Map([
 export const appName = (languages: readonly string[]): string =>
   languages.map((tag) => NAMES.get(tag.split(/[-_]/)[0]?.toLowerCase() ?? '')).find(Boolean) ?? 'Орван'
 
+/** What the server pushes; a member that is missing or no text counts as empty. */
+export type PushMessage = Record<'id' | 'kind' | 'title' | 'body' | 'ref' | 'lang', string>
+
 /** The system notification of a push message, whose payload may be anything. */
 export function notificationOf(payload: unknown, languages: readonly string[]) {
   const given = (typeof payload === 'object' ? payload : null) as Record<string, unknown> | null
-  const text = (field: string) => {
+  const text = (field: keyof PushMessage) => {
     const value = given?.[field]
     return typeof value === 'string' ? value : ''
   }
