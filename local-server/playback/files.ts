@@ -57,7 +57,7 @@ export function versionsOf(entry: Entry, change?: Change): Version[] {
     },
     audio: audio_tracks.map((track) => ({ ...track, codec: 'aac', channels: 2 })),
   })
-  const others: Version[] = [
+  const [copy, cut]: [Version, Version] = [
     {
       ...original,
       ...{ id: `${item.id}.1080p`, role: 'optimized', origin: 'prepared', label: '1080p' },
@@ -70,7 +70,8 @@ export function versionsOf(entry: Entry, change?: Change): Version[] {
       seconds: seconds + 8 * 60,
     },
   ]
-  return [original, ...others.slice(0, (own.versions ?? 1) - 1)]
+  const { versions = 1 } = own
+  return [original, ...((entry.has_copy ?? versions > 1) ? [copy] : []), ...(versions > 2 ? [cut] : [])]
 }
 
 /** What can be skipped. The episodes of a series resemble one another, as they do on television. */

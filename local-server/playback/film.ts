@@ -2,9 +2,9 @@ import type { PlaybackMode, PlaybackStartRequest, RememberedTracks } from '#play
 import type { Entry } from '../library/titles/entries.ts'
 import { picture, sound } from './clips.ts'
 import { type Change, marksOf, versionsOf } from './files.ts'
-import { movie } from './mp4.ts'
+import { movie, SEGMENT_S } from './mp4.ts'
 import { filling, pieces } from './pieces.ts'
-import { type Converter, decide } from './plans.ts'
+import { type Converter, decide, type LiteStream } from './plans.ts'
 import type { Prepared } from './sessions.ts'
 import { createStream, type File } from './streams.ts'
 import { type SubtitleFormat, subtitleFile, subtitleTypes } from './subtitles.ts'
@@ -19,6 +19,7 @@ export interface FilmOptions {
   change?: (Change & { since: number }) | undefined
   choice: Choice
   converter: Converter
+  lite_stream: LiteStream
   /** Where the profile stopped watching. */
   resume_s: number
   now: () => number
@@ -30,14 +31,16 @@ const addresses: Partial<Record<PlaybackMode, string>> = { direct: 'f/*/film.mp4
 export function prepareFilm(
   entry: Entry,
   request: PlaybackStartRequest,
-  { change, choice, converter, resume_s, now }: FilmOptions,
+  { change, choice, converter, lite_stream, resume_s, now }: FilmOptions,
 ): Prepared {
   const { plan, version, rungs, audio, burned } = decide(versionsOf(entry, change), {
     ...request,
-    ...{ remembered: choice.tracks, version: choice.version, converter },
+    ...{ remembered: choice.tracks, version: choice.version, converter, lite_stream },
   })
   const { seconds } = version
-  const start_s = Math.min(request.start_s ?? resume_s, seconds)
+  const wanted = Math.min(request.start_s ?? resume_s, seconds)
+  // A conversion can only begin at a key frame, and takes the one before.
+  const start_s = plan.mode === 'progressive' ? Math.max(0, Math.ceil(wanted / SEGMENT_S) - 1) * SEGMENT_S : wanted
 
   const length = () => {
     if (!change?.growing) return { seconds, isGrowing: false }
@@ -75,7 +78,10 @@ export function prepareFilm(
         const text = subtitleFile(format as SubtitleFormat, track.language ?? '', seconds)
         return { content: pieces([new TextEncoder().encode(text)]), type: subtitleTypes[format as SubtitleFormat] }
       }
-      if (path === 'simple.mp4') return whole(Number(query.get('t') ?? start_s))
+      if (path === 'simple.mp4') {
+        const from = Number(query.get('t') ?? start_s)
+        return from >= 0 && from < seconds ? { ...whole(from), isLive: true } : undefined
+      }
       if (path !== 'film.mp4') return stream(path)
       film ??= change?.undecodable ? { ...whole(0), content: pieces(filling(200_000)) } : whole(0)
       return film

@@ -11,7 +11,7 @@ import { type Library, profileOf } from '../library/library.ts'
 import { progress } from '../library/viewers.ts'
 import { type Change, marksOf, secondsOf } from './files.ts'
 import { type Choice, prepareFilm } from './film.ts'
-import type { Converter } from './plans.ts'
+import type { Converter, LiteStream } from './plans.ts'
 import { createQueues } from './queue.ts'
 import { createGate, type Line, sendPieces } from './serve.ts'
 import { createSessions, type Prepared } from './sessions.ts'
@@ -29,8 +29,12 @@ const isFilm = (kind: string) => kind === 'film' || kind === 'episode'
 /** Plans and their sessions, the media behind them, and the music queues. */
 export function playbackFeature(household: Household, library: Library) {
   const { now, settings, hub } = household
-  const rules = { expires_in_s: 4 * 3600, streams_per_account: 6, converter: 'adaptive' as Converter }
-  const sessions = createSessions(now, rules)
+  const rules = {
+    expires_in_s: 4 * 3600,
+    converter: 'adaptive' as Converter,
+    lite_stream: 'progressive' as LiteStream,
+  }
+  const sessions = createSessions(household, rules)
   const queues = createQueues(household, library)
   const choices = new WeakMap<ProfileState, Map<string, Choice>>()
   const changes = new Map<string, Change & { since: number }>()
@@ -58,7 +62,8 @@ export function playbackFeature(household: Household, library: Library) {
     if (request.version_id) choice.version = request.version_id === 'auto' ? undefined : request.version_id
     const seen = library.viewer(signIn).seen.get(id)
     const resume_s = seen && !seen.watched ? seen.position_s : 0
-    return prepareFilm(entry, request, { change, choice, converter: rules.converter, resume_s, now })
+    const { converter, lite_stream } = rules
+    return prepareFilm(entry, request, { change, choice, converter, lite_stream, resume_s, now })
   }
 
   function start(signIn: SignIn, item_id: string, request: PlaybackStartRequest): PlaybackPlan {
@@ -110,6 +115,7 @@ export function playbackFeature(household: Household, library: Library) {
       if (wait) await sleep(wait)
       const answer = sendPieces(file.content, req.raw, {
         ...{ type: file.type, tag: `${session.id}/${path}`, line: file.isMedia ? line : {}, gate },
+        isLive: file.isLive,
         isValid: () => sessions.isOpen(session),
         cut: () => void (env as Partial<HttpBindings> | undefined)?.incoming?.socket.destroy(),
       })
@@ -120,6 +126,7 @@ export function playbackFeature(household: Household, library: Library) {
 
   return {
     media,
+    playing: sessions.open,
     control: {
       ...queues.control,
       /** Everything that players told, in order. */
@@ -176,5 +183,5 @@ export function playbackFeature(household: Household, library: Library) {
         },
       },
     },
-  } satisfies Feature<PlaybackExchanges & MusicExchanges>
+  } satisfies Feature<PlaybackExchanges & MusicExchanges> & { playing: unknown }
 }

@@ -15,12 +15,16 @@ import type { Version } from './files.ts'
 /** Who converts films: the adaptive converter, or the media server at one quality. */
 export type Converter = 'adaptive' | 'engine'
 
+/** How a converted film reaches the lite front end. */
+export type LiteStream = 'progressive' | 'hls'
+
 export interface Wishes extends PlaybackStartRequest {
   /** What the profile chose for this title before. */
   remembered?: RememberedTracks | undefined
   /** The version the viewer wants. */
   version?: string | undefined
   converter: Converter
+  lite_stream?: LiteStream
 }
 
 const ladder = [
@@ -142,8 +146,10 @@ export function decide(versions: Version[], wishes: Wishes): Decision {
 
   const audio = chooseAudio(version, wishes)
   const shown = chooseSubtitles(version, version.audio[audio]?.language, wishes)
+  // The lite front end draws no subtitles itself.
+  const mustBurn = (codec: string) => wishes.lite === true || isPicture(codec)
   const burned = version.subtitles.some(
-    ({ codec }, place) => isPicture(codec) && shown.includes(subtitleIndex(version, place)),
+    ({ codec }, place) => mustBurn(codec) && shown.includes(subtitleIndex(version, place)),
   )
   const { file } = version
   const isHeavy = file.bitrate_per_s > 8e6 || file.bit_depth === 10 || (file.frame_rate ?? 0) > 30
@@ -169,7 +175,7 @@ export function decide(versions: Version[], wishes: Wishes): Decision {
   const plan = {
     causes,
     audio_tracks: audioTracks(version, audio),
-    subtitle_tracks: subtitleTracks(version, shown),
+    subtitle_tracks: subtitleTracks(version, shown, mustBurn),
     renditions,
     ladder: [original, ...renditions],
     ...(soundMisfits && pictureFits && { original_audio_converted: true }),
@@ -190,7 +196,7 @@ export function decide(versions: Version[], wishes: Wishes): Decision {
   if (causes.length === 0)
     return decided('direct', version.role === 'original' || chosen ? 'direct' : 'lighter_version', [])
   const single = oneOf(renditions, wishes)
-  if (wishes.lite) return decided('progressive', 'lite', single)
+  if (wishes.lite) return decided(wishes.lite_stream === 'hls' ? 'hls_engine' : 'progressive', 'lite', single)
 
   const isAdaptive = wishes.converter === 'adaptive' && !burned
   if (wishes.converter === 'engine') causes.push(cause('rendvik_unavailable'))
@@ -219,7 +225,7 @@ const audioTracks = ({ audio }: Version, selected: number): PlanAudioTrack[] =>
   }))
 
 /** Their addresses belong to a session and are filled in there. */
-const subtitleTracks = (version: Version, shown: number[]): PlanSubtitleTrack[] =>
+const subtitleTracks = (version: Version, shown: number[], mustBurn: (codec: string) => boolean): PlanSubtitleTrack[] =>
   version.subtitles.map(({ codec, language, title, forced = false }, place) => {
     const index = subtitleIndex(version, place)
     const selected = shown.includes(index)
@@ -227,7 +233,7 @@ const subtitleTracks = (version: Version, shown: number[]): PlanSubtitleTrack[] 
       index,
       codec,
       kind: isPicture(codec) ? 'image' : 'text',
-      delivery: isPicture(codec) ? (selected ? 'burned' : 'none') : 'sidecar',
+      delivery: mustBurn(codec) ? (selected ? 'burned' : 'none') : 'sidecar',
       format: formats[codec],
       forced,
       default: place === 0,

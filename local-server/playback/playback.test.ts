@@ -171,7 +171,7 @@ test('music lasts as long as its track says, also from the middle and for slow l
 
 test('an account plays only so many films at once', async () => {
   const { ask, start } = await anna()
-  server.control.setPlayback({ streams_per_account: 1 })
+  server.control.setLimits({ streams_per_account: 1 })
   server.control.expirePlans()
   const { url } = await start('nosferatu')
   expect(url).toBeTruthy()
@@ -180,5 +180,20 @@ test('an account plays only so many films at once', async () => {
     status: 503,
     body: { code: 'server_busy.streams_per_account', params: { limit: 1 } },
   })
-  server.control.setPlayback({ streams_per_account: 6 })
+  server.control.setLimits({ streams_per_account: 6 })
+})
+
+test('the lite front end gets one live stream from a little earlier, with its subtitles in the picture', async () => {
+  const { start } = await anna()
+  const item_id = 'three-suitcases'
+  server.control.changeTitle({ item_id, audio_tracks: [{ codec: 'aac' }], subtitle_tracks: [{ codec: 'subrip' }] })
+  const wishes = { lite: true, start_s: 600, subtitle_indexes: [2] }
+  const plan = await start(item_id, wishes)
+  expect(plan).toMatchObject({ mode: 'progressive', start_s: 596, subtitle_tracks: [{ delivery: 'burned' }] })
+  const part = await load(plan.url, { Range: 'bytes=0-9' })
+  expect([part.status, (await load(`${plan.url}?t=99999`)).status]).toEqual([200, 404])
+  await part.body?.cancel()
+
+  server.control.setPlayback({ lite_stream: 'hls' })
+  expect(await start(item_id, wishes)).toMatchObject({ mode: 'hls_engine', start_s: 600 })
 })

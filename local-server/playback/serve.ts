@@ -26,7 +26,7 @@ export function createGate() {
 }
 
 /** The bytes that a `Range` header asks for; nothing when it asks for none that exist. */
-function rangeOf(header: string, size: number): [number, number] | undefined {
+export function rangeOf(header: string, size: number): [number, number] | undefined {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? []
   const from = first ? Number(first) : size - Number(last)
   const to = first && last ? Math.min(Number(last) + 1, size) : size
@@ -37,6 +37,7 @@ export interface Sending {
   type: string
   /** Changes when the file does. */
   tag: string
+  isLive?: boolean | undefined
   line: Line
   gate: ReturnType<typeof createGate>
   /** Whether the address is still good, asked before each piece. */
@@ -49,14 +50,14 @@ export interface Sending {
 export function sendPieces(
   file: Pieces,
   { headers }: Request,
-  { type, tag, line, gate, isValid, cut }: Sending,
+  { type, tag, isLive, line, gate, isValid, cut }: Sending,
 ): Response {
   const { size } = file
   const etag = `"${tag}"`
-  const wanted = headers.get('Range')
+  const wanted = isLive ? null : headers.get('Range')
   const isPart = wanted !== null && /^bytes=\d*-\d*$/.test(wanted) && (headers.get('If-Range') ?? etag) === etag
   const range = isPart ? rangeOf(wanted, size) : ([0, size] as const)
-  const common = { 'Accept-Ranges': 'bytes', 'Cache-Control': 'no-store', ETag: etag }
+  const common = { 'Accept-Ranges': isLive ? 'none' : 'bytes', 'Cache-Control': 'no-store', ETag: etag }
   if (!range) {
     return new Response(null, { status: 416, headers: { ...common, 'Content-Range': `bytes */${size}` } })
   }

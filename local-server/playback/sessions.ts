@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { PlaybackPlan } from '#playback/records.ts'
 import type { DeviceState, Session as SignIn } from '../accounts/state.ts'
-import { refuse } from '../handlers.ts'
+import type { Household } from '../household.ts'
+import { insistBelow } from '../limits.ts'
 import type { File } from './streams.ts'
 
 /** A title that is ready to be played. Its addresses have a `*` for the session. */
@@ -31,33 +32,31 @@ export interface PlaySession extends Prepared {
   replaces: PlaySession[]
 }
 
-export interface Limits {
-  expires_in_s: number
-  streams_per_account: number
-}
-
 /** A player that was silent for so long does not count against the limits any more. */
 const SILENCE_MS = 90_000
 
-export function createSessions(now: () => number, limits: Limits) {
+const isConverted = ({ plan }: Prepared) => plan.mode !== 'direct'
+
+export function createSessions({ now, limits }: Household, rules: { expires_in_s: number }) {
   const sessions = new Map<string, PlaySession>()
   const isOpen = (session: PlaySession) => !session.ended && now() < session.expires_at
 
   function begin({ account, device }: SignIn, item_id: string, prepared: Prepared): PlaySession {
     for (const { id, expires_at } of sessions.values()) if (now() > expires_at + 3_600_000) sessions.delete(id)
-    const videos = [...sessions.values()].filter(
-      (each) => each.kind === 'video' && isOpen(each) && each.account === account,
+    const videos = [...sessions.values()].filter((each) => each.kind === 'video' && isOpen(each))
+    const replaces = videos.filter(
+      (each) => each.account === account && each.device === device && each.item_id === item_id,
     )
-    const replaces = videos.filter((each) => each.device === device && each.item_id === item_id)
     const others = videos.filter((each) => !replaces.includes(each) && now() - each.heard_at < SILENCE_MS)
-    const limit = limits.streams_per_account
-    if (prepared.kind === 'video' && others.length >= limit) {
-      throw refuse(503, 'server_busy.streams_per_account', { params: { limit } })
+    if (prepared.kind === 'video') {
+      insistBelow(limits, 'streams_per_account', others.filter((each) => each.account === account).length)
+      insistBelow(limits, 'streams_per_server', others.length)
+      if (isConverted(prepared)) insistBelow(limits, 'transcodes', others.filter(isConverted).length)
     }
     const session: PlaySession = {
       ...prepared,
       ...{ id: randomUUID(), item_id, account, device, replaces },
-      ...{ expires_at: now() + limits.expires_in_s * 1000, ended: false },
+      ...{ expires_at: now() + rules.expires_in_s * 1000, ended: false },
       ...{ heard_at: now(), told_at: 0, private: false },
     }
     sessions.set(session.id, session)

@@ -10,6 +10,8 @@ export interface File {
   isFresh?: boolean
   /** Picture or sound, not a list of them. */
   isMedia?: boolean
+  /** Is converted while it is sent, so that no part of it can be asked for. */
+  isLive?: boolean
 }
 
 export interface StreamOptions {

@@ -9,7 +9,8 @@ interface VideoPlayback {
   /** `mini` plays beside the screen that is open. */
   kind: 'video' | 'mini'
   itemId: string
-  position: number
+  /** Absent while the server had not yet said where to start. */
+  position?: number | undefined
   private: boolean
 }
 
@@ -23,7 +24,7 @@ export interface MusicPlayback {
   localItems?: string[]
 }
 
-export type ReloadedPlayback = VideoPlayback | MusicPlayback
+export type PlaybackReloadRecord = VideoPlayback | MusicPlayback
 
 /** Where and for whom it played: anywhere else it does not come back. */
 const place = () => ({
@@ -33,21 +34,22 @@ const place = () => ({
 })
 
 /** Keeps what plays for the page that this tab loads next. Throws when the browser keeps nothing. */
-export function saveReloadState(playback: ReloadedPlayback): void {
+export function saveReloadState(playback: PlaybackReloadRecord): void {
   sessionStorage.setItem(KEY, JSON.stringify({ ...playback, ...place(), expires: Date.now() + VALID_MS }))
 }
 
 /** What played before the reload, once. In the background that is music or the mini player, else the full player. */
-export function takeReloadState(background: true): ReloadedPlayback | undefined
+export function takeReloadState(background: true): PlaybackReloadRecord | undefined
 export function takeReloadState(background: false): VideoPlayback | undefined
-export function takeReloadState(background: boolean): ReloadedPlayback | undefined {
+export function takeReloadState(background: boolean): PlaybackReloadRecord | undefined {
   try {
     const record = JSON.parse(perTab.get(KEY) ?? 'null')
     if (!record || (record.kind !== 'video') !== background) return
     perTab.set(KEY, null)
     const { path, account, profile } = place()
     const here = record.path === path && record.account === account && record.profile === profile
-    if (here && record.expires > Date.now() && Number.isFinite(record.position)) return record
+    const sound = Number.isFinite(record.position) || (record.position === undefined && record.kind !== 'music')
+    if (here && sound && record.expires > Date.now()) return record
   } catch {
     // Not written by this application.
   }

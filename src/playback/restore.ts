@@ -1,6 +1,6 @@
 import { router } from '#core/app/router.svelte.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
-import { type ReloadedPlayback, takeReloadState } from './reload.ts'
+import { type PlaybackReloadRecord, takeReloadState } from './reload.ts'
 
 /** Takes up the music or the mini player again after a reload; the player screen sees to its own video. */
 export async function restore(): Promise<void> {
@@ -15,7 +15,7 @@ export async function restore(): Promise<void> {
   }
 }
 
-async function restoreMini(saved: Exclude<ReloadedPlayback, { kind: 'music' }>, path: string): Promise<void> {
+async function restoreMini(saved: Exclude<PlaybackReloadRecord, { kind: 'music' }>, path: string): Promise<void> {
   const { host } = await import('./video/host.svelte.ts')
   // Somebody was quicker.
   if (router.path !== path || router.route.chrome === 'full' || openVideo.itemId) return

@@ -30,11 +30,12 @@ describe('the place in the film', () => {
     ['a skip after a seek counts from there', 70, (go: Go) => [go.seek(60), go.skip(10)]],
   ])('while the first plan is awaited, %s', async (_name, startS, act) => {
     const answer = deferred<Partial<PlaybackPlan>>()
-    const { controller, media } = await setUp([answer.promise])
+    const { controller, media, show } = await setUp([answer.promise])
+    expect(show().startKnown).toBe(false)
     act(controller)
     answer.resolve({ start_s: 2400 })
     await pass(0)
-    expect(media.loads[0]?.startS).toBe(startS)
+    expect([media.loads[0]?.startS, show().startKnown]).toEqual([startS, true])
   })
   type Go = { skip(delta: number): void; seek(seconds: number): void }
 
@@ -61,6 +62,21 @@ describe('the place in the film', () => {
     answer.reject(refused(409, 'conflict'))
     await pass(0)
     expect([media.position, show().position, show().error?.key]).toEqual([500, 500, 'error.conflict'])
+  })
+
+  test.each([
+    ['answered', {}],
+    ['refused', refused(409, 'conflict')],
+  ])('a jump back between two changes holds when the second one is %s', async (_name, second) => {
+    const never = new Promise<never>(() => {})
+    const { controller, media } = await setUp([{ ...engine(), audio_tracks: [track(1), track(2)] }, never, second])
+    media.run(2405)
+    controller.setAudio(2)
+    controller.seek(519)
+    media.run(2412)
+    controller.setQuality(480)
+    await pass(0)
+    expect(media.position).toBe(519)
   })
 
   test('another version has its own place for the scene; a new size goes on where the old one got to', async () => {
@@ -273,6 +289,21 @@ describe('choices', () => {
     expect(sent.map(([, { audio }]) => audio)).toEqual([{ index: 2, language: 'rus' }, { index: 3 }])
   })
 
+  test('where the element plays the stream by itself, every sound needs a plan', async () => {
+    const { controller, media, starts } = await setUp([{ audio_tracks: [track(1), track(2, 'in_stream')] }])
+    media.native = true
+    media.run()
+    controller.setAudio(2)
+    expect(starts[1]?.audio_index).toBe(2)
+  })
+
+  test('a height is asked for when the stream carries the original picture', async () => {
+    const { controller, media, starts } = await setUp([{ rendition: { ...high, quality: 'original' } }])
+    media.run()
+    controller.setQuality(1080)
+    expect(starts[1]).toMatchObject({ rendition_height: 1080, force_transcode: true })
+  })
+
   test('an adaptive stream pins its best level of a height and plays the chosen sound', async () => {
     const audio_tracks = [
       { ...track(1), selected: false },
@@ -400,13 +431,33 @@ describe('media that fails', () => {
     expect([starts.length, show().error?.key]).toEqual([4, 'player.error.media'])
   })
 
+  test('a missing piece is asked for a few times, without blaming the network, until the viewer tries again', async () => {
+    const { controller, media, starts, show } = await setUp([{}])
+    const statuses = new Set<string>()
+    controller.subscribe(({ status }) => statuses.add(status))
+    for (let plans = 0; plans < 20 && !show().error; plans++) {
+      media.run(17.9)
+      media.emit('waiting')
+      media.fails('network', 404)
+      await pass(5)
+    }
+    media.calls = []
+    await pass(120)
+    expect([starts.length, show().error?.key, media.calls]).toEqual([4, 'player.error.media', []])
+    expect([statuses.has('offline'), statuses.has('waiting')]).toEqual([false, false])
+    controller.seek(30)
+    controller.play()
+    await pass(0)
+    expect([media.loads[4]?.startS, show().error]).toEqual([30, undefined])
+  })
+
   test('an address that expires while the film is paused is replaced, however often', async () => {
     const { media, starts, show } = await setUp([{}], { startS: 100, autoplay: false })
     for (let hour = 1; hour < 9; hour++) {
       media.emit('loaded')
       media.moveTo(100)
       media.fails('network', 410)
-      await pass(1)
+      await pass(3600)
     }
     expect([starts.length, show().error, media.loads.at(-1)?.startS]).toEqual([9, undefined, 100])
   })
@@ -461,6 +512,17 @@ describe('the network', () => {
     expect(show().status).toBe('waiting')
     network(true)
     expect(media.calls.at(-1)).toBe('resume 100')
+  })
+
+  test.each([
+    [3590, 'playing'],
+    [100, 'offline'],
+  ])('its return ends the trouble by itself only with nothing left to load (at %i s: %s)', async (at, status) => {
+    const { media, network, show } = await setUp([{ mode: 'direct' }])
+    media.run(at)
+    network(false)
+    network(true)
+    expect(show().status).toBe(status)
   })
 })
 

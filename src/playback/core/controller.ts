@@ -57,6 +57,8 @@ export class PlaybackController {
   /** Counts while the media's own position cannot be trusted. */
   #position = 0
   #positioned = false
+  /** The viewer has gone to a place that no media was sent to yet. */
+  #seekOwed = false
   /** The server will say where to start; what the viewer skips until then is added to it. */
   #startUnknown = true
   #skipped = 0
@@ -83,6 +85,7 @@ export class PlaybackController {
         position: () => this.#currentPosition(),
         loaded: () => this.#loaded,
         arrived: () => this.#media.buffered().length > 0,
+        complete: () => this.#isBufferedToEnd(),
         buffering: () => this.#mediaState === 'buffering',
         native: () => this.#media.native,
         online: () => env.connectivity.online(),
@@ -183,6 +186,7 @@ export class PlaybackController {
     return {
       status: this.#status(),
       position,
+      startKnown: !this.#startUnknown,
       duration: this.#duration(),
       played: this.#played,
       buffered: this.#media.buffered(),
@@ -233,6 +237,7 @@ export class PlaybackController {
   seek(seconds: number): void {
     this.#position = this.#within(seconds)
     this.#startUnknown = false
+    this.#seekOwed = this.#switching || this.#stale
     this.#stepper?.reset()
     if (this.#mediaState === 'ended') this.#mediaState = this.#wantPlay ? 'buffering' : 'paused'
     if (this.#stale && !this.#switching) {
@@ -280,7 +285,9 @@ export class PlaybackController {
     if (!plan || place < 0 || index === this.#tracks.choice.audioIndex) return
     this.#tracks.choice.audioIndex = index
     this.#tracks.remember(this.#itemId, plan)
-    if (plan.mode === 'hls_rendvik' && plan.audio_tracks[place]?.delivery === 'in_stream') {
+    const inStream = plan.mode === 'hls_rendvik' && plan.audio_tracks[place]?.delivery === 'in_stream'
+    // An element that plays the stream by itself cannot be told which sound to take.
+    if (inStream && !this.#media.native) {
       this.#media.setAudioRendition(place)
       const audio_tracks = plan.audio_tracks.map((track) => ({ ...track, selected: track.index === index }))
       this.#plan = { ...plan, audio_tracks }
@@ -345,7 +352,7 @@ export class PlaybackController {
     try {
       plan = await this.#env.api.start(this.#itemId, request)
     } catch (error) {
-      if (generation === this.#generation) this.#startFailed(error, from, step !== undefined)
+      if (generation === this.#generation) this.#startFailed(error, step !== undefined)
       return
     }
     if (generation !== this.#generation) {
@@ -354,17 +361,18 @@ export class PlaybackController {
     }
     if (this.#position === from && !this.#startUnknown) {
       // Another cut of the film has its own place for the scene; otherwise the old media has played on meanwhile.
-      const reached = this.#positioned ? Math.max(from, this.#media.position) : from
+      const reached = this.#positioned && !this.#seekOwed ? Math.max(from, this.#media.position) : from
       this.#position = otherVersion ? plan.start_s : this.#within(reached)
     }
     await this.#apply(plan, step)
   }
 
-  #startFailed(error: unknown, from: number, optional: boolean): void {
+  #startFailed(error: unknown, optional: boolean): void {
     this.#switching = false
     const playing = this.#loaded ? this.#plan?.rendition : undefined
     // The old media goes on, from where the viewer has gone meanwhile.
-    if (this.#loaded && (!this.#positioned || this.#position !== from)) this.#media.seek(this.#position)
+    if (this.#loaded && (!this.#positioned || this.#seekOwed)) this.#media.seek(this.#position)
+    this.#seekOwed = false
     if (optional && playing) this.#stepper?.switched(playing, performance.now())
     else this.#recovery.startFailed(error)
     this.#emit()
@@ -396,7 +404,7 @@ export class PlaybackController {
       failure = error
     }
     if (generation !== this.#generation) return
-    this.#switching = false
+    this.#switching = this.#seekOwed = false
     if (failure) {
       this.#error = { key: 'player.error.media' }
       this.#log('load-failed', { message: String(failure) })
@@ -412,7 +420,7 @@ export class PlaybackController {
   /** The height to go on with; an adaptive stream brings them all. */
   #wantedHeight(): number | undefined {
     const plan = this.#plan
-    if (!plan || plan.mode === 'hls_rendvik') return
+    if (!plan || (plan.mode === 'hls_rendvik' && !isOriginal(plan))) return
     if (typeof this.#quality === 'number') return this.#quality
     return plan.mode === 'hls_engine' && !isOriginal(plan) ? plan.rendition?.height : undefined
   }
@@ -504,6 +512,7 @@ export class PlaybackController {
       case 'play':
         if (this.#mediaState === 'paused') this.#mediaState = 'buffering'
         this.#wantPlay = true
+        this.#autoplayBlocked = false
         break
       case 'ended':
         this.#mediaState = 'ended'
@@ -586,7 +595,7 @@ export class PlaybackController {
   // Each second
 
   #tick(): void {
-    if (!this.#plan || this.#switching) return
+    if (!this.#plan || this.#switching || this.#error) return
     this.#recovery.watch(this.#wantPlay && this.#mediaState === 'buffering' && this.#loaded)
     this.#crossHole()
     this.#stepRendition()
@@ -644,6 +653,12 @@ export class PlaybackController {
     return bufferAhead(this.#media.buffered(), this.#media.position)
   }
 
+  #isBufferedToEnd(): boolean {
+    const { position, duration, growing } = this.#media
+    const end = (growing ? 0 : known(duration)) || this.#duration()
+    return end > 0 && position + this.#bufferAhead() >= end - END_MARGIN_S
+  }
+
   /** Of the converted picture on the screen. */
   #height(): number | undefined {
     const plan = this.#plan
@@ -653,11 +668,11 @@ export class PlaybackController {
   }
 
   #status(): PlaybackStatus {
-    const { troubled, failing } = this.#recovery
+    const { cutOff, failing } = this.#recovery
     if (this.#error) return 'error'
     if (this.#switching && !failing) return 'loading'
     if (this.#mediaState === 'ended') return 'ended'
-    if (troubled) {
+    if (cutOff) {
       if (this.#mediaState === 'paused' || !this.#wantPlay) return 'paused'
       return this.#mediaState === 'playing' && this.#bufferAhead() > OFFLINE_BUFFER_S ? 'offline' : 'waiting'
     }

@@ -52,6 +52,8 @@ export type PlaybackStatus = MediaState | 'error' | 'offline' | 'waiting'
 export interface PlaybackSnapshot {
   status: PlaybackStatus
   position: number
+  /** False while the server has yet to say where to start: the position means nothing then. */
+  startKnown: boolean
   /** 0 when unknown. */
   duration: number
   /** Seconds that were really played since the opening. */

@@ -8,6 +8,9 @@ const START_RETRIES = 8
 const MAX_SERVER_WAIT_S = 30
 /** The address of the media is no longer valid, or never was. */
 const GONE = [403, 404, 410]
+/** Media that is gone again this near and this soon has a hole there; its address has not just expired. */
+const SAME_PLACE_S = 2
+const SOON_MS = 60_000
 /** The device may be wrong about having no network. */
 const LOADS_WHILE_OFFLINE = 3
 
@@ -19,6 +22,8 @@ export interface Playback {
   loaded(): boolean
   /** There is something of it to play. */
   arrived(): boolean
+  /** Everything up to its end is buffered. */
+  complete(): boolean
   buffering(): boolean
   /** The element loads the address itself. */
   native(): boolean
@@ -49,6 +54,8 @@ export class Recovery {
   #failing = false
   /** The network was lost or failed; the buffer may still play. */
   #degraded = false
+  /** The trouble is an answer of the server, so the network is not to blame. */
+  #answered = false
   /** The next retry has to ask for a new plan. */
   #planOwed = false
   #closed = false
@@ -59,8 +66,8 @@ export class Recovery {
   #mediaRecoveries = 0
   #rebuilds = 0
   #loadsWhileOffline = 0
-  /** A new plan was already asked for because the media was gone. */
-  #goneBefore = false
+  /** Where and when the media was last gone, and how many new plans in a row have failed there. */
+  #lastGone: { position: number; at: number; repeats: number } | undefined
 
   #stalledSince: number | undefined
   #stallStage = 0
@@ -76,6 +83,9 @@ export class Recovery {
   }
   get troubled(): boolean {
     return this.#failing || this.#degraded
+  }
+  get cutOff(): boolean {
+    return this.troubled && !this.#answered
   }
   get planOwed(): boolean {
     return this.#planOwed
@@ -104,6 +114,7 @@ export class Recovery {
   startFailed(error: unknown): void {
     const refusal = error instanceof ApiError ? error : undefined
     if (refusal?.status === 0) {
+      this.#answered = false
       this.#failing = true
       this.#planOwed = true
       this.#schedule()
@@ -123,14 +134,15 @@ export class Recovery {
 
   mediaError({ kind, fatal, status, detail }: MediaErrorEvent): void {
     this.#log('media-error', { kind, fatal, status, detail })
+    const gone = status !== undefined && GONE.includes(status)
     if (kind === 'network') {
       this.#loadsWhileOffline = 0
-      this.#degrade()
+      this.#degrade(gone)
     }
     if (!fatal) return
     if (kind === 'network') {
       this.#failing = true
-      if (status !== undefined && GONE.includes(status)) this.#gone()
+      if (gone) this.#gone()
       else this.#schedule()
     } else if (this.#playback.native()) void this.#classify()
     else this.#mediaFailed(detail)
@@ -142,7 +154,7 @@ export class Recovery {
     if (!this.#playback.online() && ++this.#loadsWhileOffline < LOADS_WHILE_OFFLINE) return
     this.#loadsWhileOffline = 0
     this.#log('recovered', { via, attempts: this.#attempt, position: this.#playback.position() })
-    this.#failing = this.#degraded = false
+    this.#failing = this.#degraded = this.#answered = false
     // What arrived belongs to the old plan: the one that the viewer's choice waits for is still to come.
     if (this.#planOwed) return
     this.#attempt = 0
@@ -158,6 +170,8 @@ export class Recovery {
   online(): void {
     this.#log('online')
     if (this.#failing || (this.#degraded && this.#playback.buffering())) this.#retryNow('online')
+    // No load is left that could end the trouble.
+    else if (this.#playback.complete()) this.loaded('online')
   }
 
   /** Told once a second whether playback stands still although it should run; the cheapest remedy comes first. */
@@ -184,12 +198,13 @@ export class Recovery {
   /** From here on it is the viewer who tries again. */
   #giveUp(error: Message): void {
     this.cancelRetry()
-    this.#failing = this.#degraded = this.#planOwed = false
+    this.#failing = this.#degraded = this.#answered = this.#planOwed = false
     this.#playback.fail(error)
   }
 
-  #degrade(): void {
+  #degrade(answered = false): void {
     if (!this.troubled) this.#playback.hold()
+    this.#answered = answered
     this.#degraded = true
   }
 
@@ -212,11 +227,22 @@ export class Recovery {
     else this.#playback.resume()
   }
 
-  /** The first time a new plan may simply be due. When its media is missing too, the file may be. */
+  /** The first time a new plan may simply be due. When its media is missing too, the file may be, or a piece of it. */
   #gone(atOnce = false): void {
-    const missing = this.#goneBefore && !this.#playback.arrived()
-    this.#goneBefore = true
+    const last = this.#lastGone
+    const [position, at] = [this.#playback.position(), performance.now()]
+    const again = last && Math.abs(position - last.position) < SAME_PLACE_S && at - last.at < SOON_MS
+    // Not counted as rebuilds: what lies before a hole plays, and that starts their count again.
+    const repeats = again ? last.repeats + 1 : 0
+    if (repeats > this.#policy.rebuilds) {
+      this.#lastGone = undefined
+      this.#giveUp({ key: 'player.error.media' })
+      return
+    }
+    this.#lastGone = { position, at, repeats }
+    const missing = last !== undefined && !this.#playback.arrived()
     if (missing && !this.#mayRebuild()) return
+    this.#answered = true
     this.#planOwed = true
     if (atOnce && !missing) this.#retryNow('gone')
     else this.#schedule()

@@ -137,4 +137,13 @@ describe('music offered by another device', () => {
     musicState.error = undefined
     expect(answers()).toEqual(expected)
   })
+
+  test('a start that takes too long is called off', async () => {
+    Object.assign(musicState, plays)
+    const asked = vi.mocked(music.continueQueue).mockReturnValue(new Promise(() => {}))
+    offer('a')
+    incoming.accept()
+    await vi.advanceTimersByTimeAsync(20_200)
+    expect([answers(), asked.mock.lastCall?.[0].signal?.aborted]).toEqual([[['a', false, 'failed']], true])
+  })
 })

@@ -28,12 +28,15 @@ const STATES: Partial<Record<PlaybackStatus, NowPlayingInfo['state']>> = {
 
 const isIndex = (index: number | null | undefined): index is number => typeof index === 'number'
 
-function videoHere({ itemId, snap, level }: Host): NowPlayingInfo {
+function videoHere({ itemId, snap, level, position, resumePoint }: Host): NowPlayingInfo | undefined {
+  const place = position ?? resumePoint
+  // Another device would take a 0 at its word, and wind the title back.
+  if (place === undefined) return
   return {
     item_id: itemId,
     media: 'video',
     state: snap ? (STATES[snap.status] ?? 'buffering') : 'paused',
-    position_s: Math.max(0, snap?.position ?? 0),
+    position_s: Math.max(0, place),
     ...(snap && snap.duration > 0 && { duration_s: snap.duration }),
     volume: level.volume,
     muted: level.muted,
@@ -60,7 +63,8 @@ function musicHere(): NowPlayingInfo | undefined {
 }
 
 /** What this page plays; a video comes before the music that waits for it. */
-export const playingHere = (): NowPlayingInfo | undefined => (openVideo.itemId && host ? videoHere(host) : musicHere())
+export const localNowPlaying = (): NowPlayingInfo | undefined =>
+  openVideo.itemId && host ? videoHere(host) : musicHere()
 
 export const isVideoOpen = (): boolean => openVideo.itemId !== undefined
 const isMusicWanted = () => musicState.playing || musicState.buffering
@@ -75,8 +79,8 @@ export interface LocalPlayback {
   private: boolean
 }
 
-export function playbackHere(): LocalPlayback | undefined {
-  const info = playingHere()
+export function localHandoff(): LocalPlayback | undefined {
+  const info = localNowPlaying()
   if (!info) return
   const { item_id, media, position_s, state, audio_index, sub_indexes, queue_item_ids, queue_index } = info
   const video = media === 'video'
@@ -137,7 +141,7 @@ export async function continueVideo(handoff: Handoff): Promise<Host> {
 }
 
 /** `sameProfile`: the queue may be the one that the server has for this page, too. */
-export const continueMusic = (handoff: Handoff, sameProfile: boolean): Promise<void> =>
+export const continueMusic = (handoff: Handoff, sameProfile: boolean, signal?: AbortSignal): Promise<void> =>
   music.continueQueue({
     itemId: handoff.item_id,
     itemIds: handoff.queue_item_ids ?? [handoff.item_id],
@@ -145,6 +149,7 @@ export const continueMusic = (handoff: Handoff, sameProfile: boolean): Promise<v
     sameProfile,
     positionS: handoff.position_s,
     paused: handoff.paused === true,
+    signal,
   })
 
 /** The player of a title that went elsewhere has nothing left to show. */

@@ -1,5 +1,5 @@
 import { hub } from '#core/hub/hub.svelte.ts'
-import { isBusyHere, leavePlayer, playbackHere, resumeHere } from './here.svelte.ts'
+import { isBusyHere, leavePlayer, localHandoff, resumeHere } from './here.svelte.ts'
 import { finite, type Handoff, type HandoffReason, readHandoff } from './messages.ts'
 import { OFFER_S } from './outgoing.svelte.ts'
 import { remoteDevices } from './remote-devices.svelte.ts'
@@ -69,7 +69,7 @@ class Incoming {
   async #start(offer: IncomingOffer): Promise<void> {
     this.#starting = offer
     const { from, handoff, until } = offer
-    const before = playbackHere()
+    const before = localHandoff()
     const limitMs = Math.min(START_MAX_MS, Math.max(START_MIN_MS, until - performance.now()))
     const reason = await startHandoff(handoff, remoteDevices.sharesProfile(from), limitMs).catch(
       (error): HandoffReason => {

@@ -1,6 +1,6 @@
 import { hub } from '#core/hub/hub.svelte.ts'
 import type { HandoffChoice } from '../records.ts'
-import { type LocalPlayback, leavePlayer, playbackHere, resumeHere, stopHere } from './here.svelte.ts'
+import { type LocalPlayback, leavePlayer, localHandoff, resumeHere, stopHere } from './here.svelte.ts'
 import { messageId } from './ids.ts'
 import { type Handoff, type HandoffReason, handoffReason, refusalReason } from './messages.ts'
 
@@ -41,7 +41,7 @@ class Outgoing {
    * title. True when the device has taken it.
    */
   async send(target: string, chosen?: HandoffChoice, instead = false): Promise<boolean> {
-    const here = instead ? undefined : playbackHere()
+    const here = instead ? undefined : localHandoff()
     const handoff: Handoff | undefined =
       here?.handoff ?? (chosen && { item_id: chosen.id, media: 'video', position_s: chosen.position })
     if (!handoff) {

@@ -1,6 +1,6 @@
 import { openVideo } from '#core/app/video.svelte.ts'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
-import { loadHost, playingHere } from './here.svelte.ts'
+import { loadHost, localNowPlaying } from './here.svelte.ts'
 import { incoming } from './incoming.svelte.ts'
 import { readCommand } from './messages.ts'
 import { outgoing } from './outgoing.svelte.ts'
@@ -27,7 +27,7 @@ function hear({ type, re, data = {} }: HubMessage): void {
 export function startRemote(): () => void {
   const report = new StateReport((message) => hub.send(message))
   const update = () => {
-    if (hub.status === 'open') report.update(playingHere())
+    if (hub.status === 'open') report.publishState(localNowPlaying())
     else report.forget()
   }
   const timer = setInterval(update, REPORT_MS)

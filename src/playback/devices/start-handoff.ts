@@ -20,8 +20,9 @@ async function startVideo(handoff: Handoff, limitMs: number): Promise<HandoffRea
 }
 
 async function startMusic(handoff: Handoff, sameProfile: boolean, limitMs: number): Promise<HandoffReason | undefined> {
+  const attempt = new AbortController()
   let asked = false
-  void continueMusic(handoff, sameProfile)
+  void continueMusic(handoff, sameProfile, attempt.signal)
     .catch((error) => console.error('handoff: could not start', error))
     .then(() => {
       asked = true
@@ -33,7 +34,11 @@ async function startMusic(handoff: Handoff, sameProfile: boolean, limitMs: numbe
     if (error || !engaged || current?.item.id !== handoff.item_id) return false
     return !buffering || undefined
   }, limitMs)
-  if (!started) return musicState.error === 'busy' || musicState.error === 'updating' ? musicState.error : 'failed'
+  if (!started) {
+    // The sender takes the music back.
+    attempt.abort()
+    return musicState.error === 'busy' || musicState.error === 'updating' ? musicState.error : 'failed'
+  }
   // Not before there is a queue to show.
   router.go('/now-playing')
   return

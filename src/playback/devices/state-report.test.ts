@@ -24,7 +24,7 @@ beforeEach(() => {
 
 test('a steady film is told every ten seconds, a jump, a change and the end at once', () => {
   const tell = (seconds: number, info?: Partial<NowPlayingInfo>) =>
-    report.update(info && { ...film, ...info }, seconds * 1000)
+    report.publishState(info && { ...film, ...info }, seconds * 1000)
   tell(0, { position_s: 0 })
   tell(2, { position_s: 2 })
   tell(4, { position_s: 2.6 })
@@ -39,11 +39,11 @@ test('a steady film is told every ten seconds, a jump, a change and the end at o
 test('a paused film keeps its place; what the hub did not take counts as untold', () => {
   const paused = { ...film, state: 'paused' } as const
   open = false
-  report.update(paused, 0)
+  report.publishState(paused, 0)
   open = true
-  report.update(paused, 1000)
-  report.update(paused, 9000)
+  report.publishState(paused, 1000)
+  report.publishState(paused, 9000)
   report.forget()
-  report.update(paused, 9100)
+  report.publishState(paused, 9100)
   expect(sent).toEqual([100, 100])
 })

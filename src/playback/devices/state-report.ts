@@ -30,7 +30,7 @@ export class StateReport {
   }
 
   /** Asked on every change, and from time to time. */
-  update(info: NowPlayingInfo | undefined, now = performance.now()): void {
+  publishState(info: NowPlayingInfo | undefined, now = performance.now()): void {
     const key = keyOf(info)
     const position = info?.position_s ?? 0
     const last = this.#last

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest'
 import type { DownloadRecord } from '#offline/records.ts'
+import { downloadRecord } from '#offline/testing.ts'
 import { albumTracks, downloadedAlbums, localEntry, restoreOrder, shuffleAfter } from './local-queue.ts'
 
-const record = (itemId: string, more: Partial<DownloadRecord> = {}): DownloadRecord => ({
-  ...{ key: itemId, itemId, title: itemId, kind: 'track', state: 'ready', bytesDone: 1, size: 1 },
-  ...more,
-})
+const record = (itemId: string, more: Partial<DownloadRecord> = {}): DownloadRecord =>
+  downloadRecord({ key: itemId, itemId, title: itemId, kind: 'track', ...more })
 const album = { id: 'x', name: 'X' }
 const ids = (records: DownloadRecord[]) => records.map(({ itemId }) => itemId).join(' ')
 
@@ -18,7 +17,7 @@ test('tracks stand in the order of their discs and numbers, those without a numb
 })
 
 test('albums take what they need from whichever track has it', () => {
-  const poster = { data: 'bytes', type: 'image/png' }
+  const poster = { data: new ArrayBuffer(5), type: 'image/png' }
   const tracks = [
     record('b', { album, trackNumber: 2, subtitle: 'Ada', poster }),
     record('a', { album, trackNumber: 1 }),

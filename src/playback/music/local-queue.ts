@@ -29,7 +29,8 @@ export const albumTracks = (records: readonly DownloadRecord[], albumId: string)
 export function downloadedAlbums(records: readonly DownloadRecord[]): DownloadedAlbum[] {
   const albums = new Map<string, DownloadedAlbum>()
   for (const { album } of records.filter(isReadyTrack)) {
-    if (!album || albums.has(album.id)) continue
+    // An imported track may know only its album's name.
+    if (!album?.id || albums.has(album.id)) continue
     const tracks = albumTracks(records, album.id)
     const artist = tracks.find(({ subtitle }) => subtitle)?.subtitle ?? ''
     const poster = tracks.find((track) => track.poster)?.poster

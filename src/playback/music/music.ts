@@ -6,11 +6,11 @@ import { saveReloadState } from '../reload.ts'
 import { forgetQueue, isQueueAsked, loadMusicQueue, queueOwner, refreshMusicQueue } from './queue.ts'
 import { musicState } from './state.svelte.ts'
 
-type Engine = typeof import('./engine/engine.ts')
+type MusicEngine = typeof import('./engine/engine.ts')
 
-let engine: Promise<Engine> | undefined
+let engine: Promise<MusicEngine> | undefined
 
-function loadEngine(): Promise<Engine> {
+function loadEngine(): Promise<MusicEngine> {
   engine ??= import('./engine/engine.ts').catch((error) => {
     engine = undefined
     throw error
@@ -19,8 +19,8 @@ function loadEngine(): Promise<Engine> {
 }
 
 const command =
-  <Name extends keyof Engine>(name: Name) =>
-  async (...args: Parameters<Engine[Name]>): Promise<void> => {
+  <Name extends keyof MusicEngine>(name: Name) =>
+  async (...args: Parameters<MusicEngine[Name]>): Promise<void> => {
     const run = (await loadEngine())[name] as (...args: unknown[]) => unknown
     await run(...args)
   }

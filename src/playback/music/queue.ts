@@ -18,12 +18,37 @@ export const queueOwner = (): string =>
 // --- Writing
 
 let lastTurn: Promise<unknown> = Promise.resolve()
+/** The last in line, while that is a position which has not left yet. */
+let waiting: { patch: QueuePatch; keepalive: boolean } | undefined
 
 /** One write after another, or this page's own writes would refuse each other. Nothing is written for another owner. */
 function inTurn<T>(write: () => Promise<T>): Promise<T | undefined> {
   const owner = queueOwner()
+  waiting = undefined
   const turn = lastTurn.then(() => (owner === queueOwner() ? write() : undefined))
   lastTurn = turn.catch(() => {})
+  return turn
+}
+
+async function sendPatch(patch: QueuePatch, keepalive: boolean): Promise<void> {
+  const { version } = await musicApi().patch(patch, keepalive)
+  // Any other number: somebody else's change came between, and the hub tells of it.
+  if (version === musicState.version + 1) musicState.version = version
+}
+
+/** Positions that wait go as one, the newest: a slow server must not let them pile up in front of a change. */
+function writePosition(patch: QueuePatch, keepalive: boolean): Promise<unknown> {
+  if (waiting) {
+    waiting.patch = { ...waiting.patch, ...patch }
+    waiting.keepalive ||= keepalive
+    return lastTurn
+  }
+  const own = { patch, keepalive }
+  void lastTurn.then(() => {
+    if (waiting === own) waiting = undefined
+  })
+  const turn = inTurn(() => sendPatch(own.patch, own.keepalive))
+  waiting = own
   return turn
 }
 
@@ -36,11 +61,7 @@ export async function writeQueue(patch: QueuePatch, keepalive = false): Promise<
   const settings = (['shuffle', 'repeat'] as const).filter((name) => patch[name] !== undefined)
   for (const name of settings) unsaved[name]++
   try {
-    await inTurn(async () => {
-      const { version } = await musicApi().patch(patch, keepalive)
-      // Any other number: somebody else's change came between, and the hub tells of it.
-      if (version === musicState.version + 1) musicState.version = version
-    })
+    await (settings.length > 0 ? inTurn(() => sendPatch(patch, keepalive)) : writePosition(patch, keepalive))
   } catch {
     // See above.
   } finally {

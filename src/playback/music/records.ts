@@ -76,4 +76,6 @@ export interface QueueContinuation {
   sameProfile: boolean
   positionS: number
   paused: boolean
+  /** Calls it off: nothing starts any more, and what has started stops. */
+  signal?: AbortSignal | undefined
 }

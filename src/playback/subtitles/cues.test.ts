@@ -36,6 +36,15 @@ Dialogue: 0,0:00:10.00,0:00:12.00,Not here`
   ])
 })
 
+// Searched anew from each bracket, a line like this takes minutes.
+test.each([
+  ['<', '00:01.000 --> 00:02.000\n<i>a', 'vtt'],
+  ['{', '[Events]\nFormat: Start, End, Text\nDialogue: 0:01.00,0:02.00,{\\i1}a', 'ass'],
+])('half a million unclosed %s stay text, and take no time', (bracket, before, format) => {
+  const unclosed = bracket.repeat(500_000)
+  expect(parseSubtitles(before + unclosed, format)[0]?.lines).toEqual([`a${unclosed}`])
+})
+
 test('a cue shows from its start until just before its end', () => {
   const cues = [
     { start: 1, end: 9, lines: ['a'] },

@@ -16,18 +16,24 @@ const secondsOf = (time: string): number =>
     .split(':')
     .reduce((total, part) => total * 60 + (Number(part) || 0), 0)
 
+/** Stops at the last closing bracket: beyond it the pattern would search the rest anew for each opening one. */
+function withoutBracketed(text: string, pattern: RegExp, closing: string): string {
+  const end = text.lastIndexOf(closing) + 1
+  return text.slice(0, end).replace(pattern, '') + text.slice(end)
+}
+
 /** The tags go first, and `&amp;` last, or `&amp;lt;` would become a tag. */
 const plainText = (line: string): string =>
-  line
-    .replace(/<[^>]*>/g, '')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
+  withoutBracketed(line, /<[^>]*>/g, '>')
+    .replace(/&lt;/g, '<')
+    .replace(/&gt;/g, '>')
+    .replace(/&nbsp;/g, ' ')
+    .replace(/&amp;/g, '&')
 
 /** SRT and WebVTT; what holds no timing is a header, a note or a style. */
 function parseBlocks(text: string): SubtitleCue[] {
-  return text.split(/\n{2,}/).flatMap((block) => {
+  const cues: SubtitleCue[] = []
+  for (const block of text.split(/\n{2,}/)) {
     const rows = block.split('\n')
     const at = rows.findIndex((row) => TIMING.test(row))
     const [, start, end] = TIMING.exec(rows[at] ?? '') ?? []
@@ -35,8 +41,9 @@ function parseBlocks(text: string): SubtitleCue[] {
       .slice(at + 1)
       .map(plainText)
       .filter((line) => line.trim())
-    return start && end && lines.length > 0 ? [{ start: secondsOf(start), end: secondsOf(end), lines }] : []
-  })
+    if (start && end && lines.length > 0) cues.push({ start: secondsOf(start), end: secondsOf(end), lines })
+  }
+  return cues
 }
 
 function parseAss(text: string): SubtitleCue[] {
@@ -56,10 +63,9 @@ function parseAss(text: string): SubtitleCue[] {
       // The last column may hold commas of its own.
       const values = [...fields.slice(0, columns.length - 1), fields.slice(columns.length - 1).join(',')]
       const fieldOf = (name: string) => values[columns.indexOf(name)] ?? ''
-      const lines = fieldOf('text')
-        .replace(/\{[^}]*\}/g, '')
+      const lines = withoutBracketed(fieldOf('text'), /\{[^}]*\}/g, '}')
         .split(/\\n/i)
-        .map((line) => line.replaceAll('\\h', ' ').trim())
+        .map((line) => line.replace(/\\h/g, ' ').trim())
         .filter(Boolean)
       if (lines.length > 0) cues.push({ start: secondsOf(fieldOf('start')), end: secondsOf(fieldOf('end')), lines })
     }

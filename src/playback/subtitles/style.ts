@@ -76,11 +76,13 @@ export type ResolvedSubtitleStyle = Record<SubtitleSlot, SubtitleTrackStyle>
 
 export const SUBTITLE_PRESETS = Object.keys(PRESETS) as SubtitlePreset[]
 
-const FONTS = new Map([
-  ['sans-serif', 'system-ui, "Segoe UI", Roboto, "Helvetica Neue", Arial, sans-serif'],
-  ['serif', 'Georgia, "Times New Roman", serif'],
-  ['monospace', 'ui-monospace, Menlo, Consolas, monospace'],
-])
+const SANS = 'system-ui, "Segoe UI", Roboto, "Helvetica Neue", Arial, sans-serif'
+
+export const SUBTITLE_FONTS = [
+  { value: 'sans-serif', textKey: 'subtitles.font.sans', families: SANS },
+  { value: 'serif', textKey: 'subtitles.font.serif', families: 'Georgia, "Times New Roman", serif' },
+  { value: 'monospace', textKey: 'subtitles.font.mono', families: 'ui-monospace, Menlo, Consolas, monospace' },
+]
 
 const EDGES = {
   none: 'none',
@@ -115,7 +117,7 @@ export function editSubtitleStyle<Field extends keyof SubtitleTrackStyle>(
 }
 
 const families = (font: string): string =>
-  FONTS.get(font) ?? `"${font.replace(/["\\]/g, '')}", ${FONTS.get('sans-serif')}`
+  SUBTITLE_FONTS.find(({ value }) => value === font)?.families ?? `"${font.replace(/["\\]/g, '')}", ${SANS}`
 
 function translucent(color: string, percent: number): string {
   const [red, green, blue] = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16) || 0)

@@ -5,6 +5,7 @@ import { openVideo } from '#core/app/video.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import type { LibraryItem } from '#library/records.ts'
+import { loadHost, localHandoff } from '../devices/here.svelte.ts'
 import { musicState } from '../music/state.svelte.ts'
 import { takeReloadState } from '../reload.ts'
 import { restore } from '../restore.ts'
@@ -24,6 +25,7 @@ const episodes = [1, 2, 3, 4, 5, 6].map(
     season_id: 's1',
     season_number: 1,
     episode_number,
+    watch: { watched: false, position_s: 402 },
   }),
 )
 
@@ -78,6 +80,15 @@ describe('titles', () => {
     void host.close()
     await pass(1)
     expect([latest().opened, host.itemId, openVideo.itemId, musicState.held]).toEqual([undefined, '', undefined, false])
+  })
+
+  it('is not handed on from its start while the server has yet to say where it goes on', async () => {
+    await loadHost()
+    host.open('e1')
+    latest().show({ status: 'loading', position: 0, startKnown: false })
+    expect(localHandoff()).toBeUndefined()
+    await settle()
+    expect(localHandoff()?.handoff.position_s).toBe(402)
   })
 
   it('names what plays, and takes the name back', async () => {

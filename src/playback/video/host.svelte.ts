@@ -54,6 +54,13 @@ interface Move {
 const NO_CARD: NextCardState = { up: false, atBoundary: false, remaining: 0, still: false }
 const PLAYING = ['playing', 'buffering', 'waiting', 'offline']
 
+/** Empty for a title that is not on this device. */
+async function storedTitle(itemId: string): Promise<string> {
+  const manager = await import('#offline/offline.svelte.ts').catch(() => undefined)
+  await manager?.offline.start()
+  return manager?.offline.find(itemId)?.title ?? ''
+}
+
 /**
  * Owns the one video of the page: it goes on while people move between the full player, the mini player and the
  * rest of the application. Only the host writes its fields; `navigate` is the player screen's.
@@ -64,6 +71,8 @@ class VideoHost {
   item = $state.raw<LibraryItemDetail>()
   /** Of an item that could not be read, as its download has it. */
   #storedTitle = $state('')
+  /** Where it was opened; absent when that is left to the server. */
+  #startS = $state<number>()
   next = $state.raw<EpisodeNeighbour>()
   previous = $state.raw<EpisodeNeighbour>()
   placement = $state<'full' | 'mini'>('full')
@@ -77,6 +86,10 @@ class VideoHost {
   readonly title = $derived(this.item?.name ?? this.#storedTitle)
   readonly episode = $derived(this.item?.kind === 'episode')
   readonly kicker = $derived(this.item?.kind === 'episode' ? episodeKicker(this.item) : '')
+  /** Absent until the server has said where to start. */
+  readonly position = $derived(this.snap?.startKnown ? this.snap.position : this.#startS)
+  /** Where watching stopped before; absent until the item is read. */
+  readonly resumePoint = $derived(this.item && (this.item.watch?.watched ? 0 : (this.item.watch?.position_s ?? 0)))
   /** It plays, or will as soon as it can. */
   readonly playing = $derived(PLAYING.includes(this.snap?.status ?? ''))
   readonly sessionState: MediaSessionPlaybackState = $derived(
@@ -142,6 +155,7 @@ class VideoHost {
     const player = createVideoPlayer(element)
     this.#player = player
     this.itemId = itemId
+    this.#startS = startS
     this.#chain = move?.auto ? this.#chain + 1 : 0
     this.#guarded = move?.suspicious === true
     this.#openedAt = performance.now()
@@ -192,7 +206,7 @@ class VideoHost {
     const closed = Promise.allSettled([this.#closing, player.controller.close()])
     this.#player = undefined
     this.itemId = ''
-    this.snap = this.item = this.next = this.previous = undefined
+    this.snap = this.item = this.next = this.previous = this.#startS = undefined
     this.#storedTitle = ''
     this.#resetCard()
     setOpenVideo()
@@ -229,6 +243,10 @@ class VideoHost {
   async #load(itemId: string, generation: number): Promise<void> {
     const library = createLibraryApi()
     const current = () => generation === this.#generation
+    // Not only after a failure: without a network the request waits for its return.
+    void storedTitle(itemId).then((title) => {
+      if (current()) this.#storedTitle = title
+    })
     try {
       const item = await library.item(itemId)
       if (!current()) return
@@ -240,8 +258,7 @@ class VideoHost {
       this.previous = previous
       this.#syncCard()
     } catch {
-      const { offline } = await import('#offline/offline.svelte.ts')
-      if (current()) this.#storedTitle = offline.find(itemId)?.title ?? ''
+      // Then it has no neighbours, and only a download has a name.
     }
   }
 
@@ -361,14 +378,13 @@ class VideoHost {
 
   /** Keeps what plays for the page after a reload, and ends it here. */
   saveForReload(): void {
-    const { itemId, placement, private: hidden } = this
-    const position = this.controller?.snapshot().position
-    if (position === undefined) return
+    const { itemId, placement, position, private: hidden } = this
+    if (!itemId) return
     try {
       saveReloadState({ kind: placement === 'mini' ? 'mini' : 'video', itemId, position, private: hidden })
     } catch {
       // The address can tell the place, but not that it was private.
-      if (placement === 'full' && !hidden)
+      if (placement === 'full' && !hidden && position !== undefined)
         history.replaceState(history.state, '', router.href(`${playPath(itemId)}?t=${position}`))
     }
     void this.close()

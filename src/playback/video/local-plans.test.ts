@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { networkError } from '#core/api/errors.ts'
 import type { DownloadRecord, LocalPlayback } from '#offline/records.ts'
+import { downloadRecord } from '#offline/testing.ts'
 import type { PlaybackApi } from '../core/plan.ts'
 import { aPlan } from '../core/testing.ts'
 import { localPlanApi } from './local-plans.ts'
@@ -22,7 +23,7 @@ function setUp(download?: Partial<DownloadRecord>, reachable = true) {
     remember: server('remember'),
   }
   const copy: LocalPlayback | undefined = download && {
-    download: { key: 'k', itemId: 'film', state: 'ready', bytesDone: 9, size: 9, ...download },
+    download: downloadRecord({ itemId: 'film', ...download }),
     url: 'shell://film',
     subtitleUrls: new Map([[3, 'blob:text']]),
     release: () => void log.push('release'),

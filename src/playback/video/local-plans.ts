@@ -1,4 +1,5 @@
 import { hasCode } from '#core/api/errors.ts'
+import { randomId } from '#core/plain/random-id.ts'
 import type { DownloadRecord, LocalPlayback, WatchOperation } from '#offline/records.ts'
 import type { PlaybackApi } from '../core/plan.ts'
 import type { PlanSubtitleTrack, PlaybackPlan, PlaybackProgress, PlaybackStartRequest } from '../records.ts'
@@ -20,7 +21,7 @@ export interface LocalPlanApi extends PlaybackApi {
 }
 
 const subtitleTracks = ({ download, subtitleUrls }: LocalPlayback): PlanSubtitleTrack[] =>
-  (download.subtitles ?? []).map(({ text, ...track }) => ({
+  download.subtitles.map(({ text, ...track }) => ({
     ...track,
     kind: 'text',
     delivery: 'sidecar',
@@ -34,17 +35,17 @@ function planOf(itemId: string, copy: LocalPlayback, { start_s }: PlaybackStartR
   const { download, url } = copy
   return {
     item_id: itemId,
-    session_id: `local-${Math.random().toString(36).slice(2)}`,
+    session_id: `local-${randomId()}`,
     mode: 'direct',
     reason: { message_key: 'player.reason.downloaded' },
     causes: [],
     url,
-    duration_s: download.durationS,
+    duration_s: download.durationS || undefined,
     start_s: start_s ?? resumePoint(download),
     resume_from: resumePoint(download) || undefined,
     expires_at: new Date(Date.now() + YEAR_S * 1000).toISOString(),
     expires_in_s: YEAR_S,
-    markers: download.markers ?? [],
+    markers: download.markers,
     audio_tracks: [],
     subtitle_tracks: subtitleTracks(copy),
   }

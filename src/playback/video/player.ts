@@ -38,7 +38,7 @@ async function storedText(address: string, signal: AbortSignal): Promise<string>
 }
 
 /** A stored copy plays on whatever the network does. */
-const connectivityUnless = (isLocal: () => boolean): PlaybackEnv['connectivity'] => ({
+const localConnectivity = (isLocal: () => boolean): PlaybackEnv['connectivity'] => ({
   online: () => isLocal() || connectivity.online,
   subscribe(listener) {
     const lost = () => isLocal() || listener(false)
@@ -68,7 +68,7 @@ export function createVideoPlayer(element: HTMLVideoElement): VideoPlayer {
   const controller = new PlaybackController({
     api: plans,
     media,
-    connectivity: connectivityUnless(() => plans.local),
+    connectivity: localConnectivity(() => plans.local),
     caps: () => probeMediaCaps(browserMediaProbe(element)),
     // Only a stored copy brings whole addresses: no plan may send the player to another host.
     mediaUrl: (address) => (plans.owns(address) ? address : `${serverBase()}/${address.replace(/^\//, '')}`),

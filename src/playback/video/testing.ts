@@ -6,6 +6,7 @@ import type { VideoPlayer } from './player.ts'
 export const aSnapshot = (more: Partial<PlaybackSnapshot> = {}): PlaybackSnapshot => ({
   status: 'playing',
   position: 100,
+  startKnown: true,
   duration: 600,
   played: 60,
   buffered: [],
@@ -63,7 +64,6 @@ export class FakePlayer {
         this.#listener = listener
         return () => {}
       },
-      snapshot: () => this.#shown,
       ...Object.fromEntries(
         ['play', 'pause', 'toggle', 'seek', 'skip', 'setPrivate', 'setSubtitle', 'suspend', 'restore'].map((name) => [
           name,

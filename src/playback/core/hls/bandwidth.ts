@@ -33,7 +33,7 @@ const serverTimingOf = (details: FragLoadedData['networkDetails']): string | nul
  * converter says nothing about the line, and is no reason to give a fragment up.
  */
 export function coldBandwidthControl(coldSegments: number, onEstimate: () => void): HlsConfig['abrController'] {
-  return class extends AbrController {
+  return class ColdAbrController extends AbrController {
     #cold = new ColdSegments(coldSegments)
     #firstByteWatch = 0
     #waited = new WeakSet<Fragment>()

@@ -1,8 +1,8 @@
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { refusal } from '#core/testing/api.ts'
+import { refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
-import { forgetQueue, loadMusicQueue, queueChanged } from '../queue.ts'
+import { forgetQueue, loadMusicQueue, queueChanged, writeQueue } from '../queue.ts'
 import { musicDismissed, musicState } from '../state.svelte.ts'
 import { queueServer } from '../testing.ts'
 import * as engine from './engine.ts'
@@ -39,8 +39,8 @@ test('a track gives way to the next one, which waits in memory without a session
   engine.seek(29)
   await vi.waitFor(() => expect(playing()).toBe('b'))
   await vi.waitFor(() => expect(server.queue.current_id).toBe(idOf('b')))
-  expect(server.calls('/start')).toHaveLength(2)
   await vi.waitFor(() => expect(musicState.buffering).toBe(false))
+  expect(server.calls('b/start')).toHaveLength(1)
   engine.seek(29)
   // The end of the queue: ready to begin again, and nothing left open.
   await vi.waitFor(() => expect([musicState.playing, musicState.position]).toEqual([false, 0]))
@@ -89,6 +89,26 @@ test('quick changes are made one after another, each for the version that the on
   ])
   expect([order(), musicState.conflict]).toEqual(['adbf', false])
   expect(server.calls('GET /music/queue')).toHaveLength(0)
+})
+
+test('positions that wait for a slow server go as one, and none passes a change', async () => {
+  let slow: Promise<void> | undefined
+  const server = await playAlbum(['a', 'b', 'c'], { before: () => slow })
+  engine.pause()
+  await writeQueue({ repeat: 'off' })
+  const answer = deferred()
+  slow = answer.promise
+  const { length } = server.calls('/music/queue')
+  const write = (position_s: number) => writeQueue({ position_s })
+  void write(1)
+  await vi.waitFor(() => expect(server.calls('/music/queue')).toHaveLength(length + 1))
+  const all = Promise.all([write(2), write(3), write(4), engine.remove(idOf('c')), write(5)])
+  answer.resolve()
+  await all
+  const sent = server.calls('/music/queue').slice(length)
+  expect(sent.map(({ call, body }) => (call.startsWith('PATCH') ? body : 'remove'))).toEqual([
+    ...[{ position_s: 1 }, { position_s: 4 }, 'remove', { position_s: 5 }],
+  ])
 })
 
 test('a move is given up when another device changed the order, and an addition is made all the same', async () => {
@@ -147,12 +167,17 @@ test.each([
   expect([musicState.error, playing(), musicState.playing]).toEqual([error, 'a', false])
 })
 
-test('a damaged file is tried three times', async () => {
+test('a damaged file is tried three times, and again when somebody asks', async () => {
   const url = URL.createObjectURL(new Blob(['noise'], { type: 'audio/wav' }))
-  const server = queueServer(['a', 'b'], { start: (id) => (id === 'a' ? { url } : undefined) })
+  let damaged = true
+  const server = queueServer(['a', 'b'], { start: () => (damaged ? { url } : undefined) })
   await engine.play(album)
   await vi.waitFor(() => expect(musicState.error).toBe('failed'))
   expect(server.calls('a/start')).toHaveLength(4)
+  damaged = false
+  await engine.resume()
+  await vi.waitFor(() => expect(musicState.position).toBeGreaterThan(0))
+  expect([playing(), musicState.error]).toEqual(['a', undefined])
 })
 
 test('a plan that comes too late is closed again', async () => {
@@ -233,4 +258,31 @@ test('another device’s queue goes on here as it is, or takes the place of the 
   expect(server.calls('PUT /music/queue')).toHaveLength(0)
   await engine.continueQueue({ ...sent, itemId: 'e', itemIds: ['d', 'e'] })
   expect([playing(), order()]).toEqual(['e', 'de'])
+})
+
+test.each(['PUT /music/queue', 'POST /playback/d/start'])(
+  'music from another device that is called off during %s does not start',
+  async (awaited) => {
+    const answer = deferred()
+    const hold = ({ call }: Sent) => (call === awaited ? answer.promise.then(() => undefined) : undefined)
+    const server = queueServer(['a'], { before: hold, start: (_id, sent) => hold(sent) })
+    const attempt = new AbortController()
+    const sent = { itemId: 'd', itemIds: ['d'], sameProfile: false, positionS: 0, paused: false }
+    const continued = engine.continueQueue({ ...sent, signal: attempt.signal })
+    await vi.waitFor(() => expect(server.calls(awaited)).toHaveLength(1))
+    attempt.abort()
+    answer.resolve()
+    await continued
+    expect([musicState.playing, musicState.engaged]).toEqual([false, false])
+  },
+)
+
+test('calling it off leaves alone what somebody has started here since', async () => {
+  queueServer(['a', 'b'])
+  const attempt = new AbortController()
+  const sent = { itemId: 'a', itemIds: ['a', 'b'], sameProfile: true, positionS: 0, paused: false }
+  await engine.continueQueue({ ...sent, signal: attempt.signal })
+  await engine.jumpTo(idOf('b'))
+  attempt.abort()
+  expect([playing(), musicState.playing]).toEqual(['b', true])
 })

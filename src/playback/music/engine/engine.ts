@@ -16,26 +16,38 @@ export { playDownloaded } from './local.ts'
 export { hold, jumpTo, next, pause, previous, resume, seek, setVolume, stop, toggle } from './player.ts'
 
 export async function play(source: QueueSource, options: MusicPlayOptions = {}): Promise<void> {
+  takeOver()
+  await replaceQueue(source, options, start)
+}
+
+async function replaceQueue(
+  source: QueueSource,
+  options: MusicPlayOptions,
+  begin: typeof start,
+  signal?: AbortSignal,
+): Promise<void> {
   const { shuffle = false, startItemId, startS = 0, paused = false } = options
   const body: QueueReplace = { source, shuffle, ...(startItemId && { start_item_id: startItemId }) }
   let started: Promise<void> | undefined
-  takeOver()
   try {
     await changeQueue({
-      send: (version) => musicApi().replace(body, version),
+      send(version) {
+        signal?.throwIfAborted()
+        return musicApi().replace(body, version)
+      },
       take(queue, done) {
         if (!done) return takeQueue(queue)
         // Downloads play on until there is something else to play.
         leaveLocal()
         acceptQueue(queue)
         const { current } = musicState
-        if (!current) return halt()
+        if (!current || signal?.aborted) return halt()
         musicState.bar = paused
-        started = start(current, startS, !paused)
+        started = begin(current, startS, !paused)
       },
     })
   } catch (error) {
-    console.error('music: the source could not be played', error)
+    if (!signal?.aborted) console.error('music: the source could not be played', error)
   }
   await started
 }
@@ -135,18 +147,25 @@ function isSameQueue({ entries, version }: MusicQueue, sent: QueueContinuation):
 
 /** Goes on with what another device played. */
 export async function continueQueue(sent: QueueContinuation): Promise<void> {
-  const { itemId, itemIds, positionS, paused } = sent
-  takeOver()
+  const { itemId, itemIds, positionS, paused, signal } = sent
+  if (signal?.aborted) return
+  const isStillOurs = takeOver()
+  const begin: typeof start = (...args) => {
+    signal?.addEventListener('abort', () => isStillOurs() && halt())
+    return start(...args)
+  }
   const queue = await readQueue().catch((error) => console.error('music: the queue could not be read', error))
+  if (signal?.aborted) return
   const entry = queue?.entries.find(({ item }) => item.id === itemId)
   if (!queue || !entry || !isSameQueue(queue, sent)) {
-    return play({ type: 'tracks', ids: [...itemIds] }, { startItemId: itemId, startS: positionS, paused })
+    const options = { startItemId: itemId, startS: positionS, paused }
+    return replaceQueue({ type: 'tracks', ids: [...itemIds] }, options, begin, signal)
   }
   leaveLocal()
   acceptQueue({ ...queue, current_id: entry.id })
   if (entry.id !== queue.current_id) void writeQueue({ current_id: entry.id, position_s: positionS })
   if (paused) musicState.bar = true
-  await start(entry, positionS, !paused)
+  await begin(entry, positionS, !paused)
 }
 
 /** The music belonged to somebody else. */

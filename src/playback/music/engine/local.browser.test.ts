@@ -2,17 +2,17 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { refusal } from '#core/testing/api.ts'
 import { offline } from '#offline/offline.svelte.ts'
-import type { DownloadRecord } from '#offline/records.ts'
+import { downloadRecord } from '#offline/testing.ts'
 import { forgetQueue, writeQueue } from '../queue.ts'
 import { musicState } from '../state.svelte.ts'
 import { queueServer, toneUrl } from '../testing.ts'
 import * as engine from './engine.ts'
 
 const album = { id: 'x', name: 'X' }
-const downloads = ['a', 'b', 'c', 'd'].map(
-  (itemId, i): DownloadRecord => ({
-    ...{ key: itemId, itemId, title: itemId, kind: 'track', state: 'ready', bytesDone: 1, size: 1, durationS: 30 },
-    ...{ album, trackNumber: i + 1, poster: { data: 'bytes', type: 'image/png' } },
+const downloads = ['a', 'b', 'c', 'd'].map((itemId, i) =>
+  downloadRecord({
+    ...{ key: itemId, itemId, title: itemId, kind: 'track', durationS: 30 },
+    ...{ album, trackNumber: i + 1, poster: { data: new ArrayBuffer(5), type: 'image/png' } },
   }),
 )
 const first = downloads.slice(0, 3)
@@ -25,7 +25,7 @@ beforeAll(() => userEvent.click(document.body))
 
 beforeEach(() => {
   released = []
-  Object.assign(offline, { ready: downloads })
+  vi.spyOn(offline, 'ready', 'get').mockReturnValue(downloads)
   vi.spyOn(offline, 'start').mockResolvedValue()
   vi.spyOn(offline, 'local').mockImplementation(async (itemId) => {
     const download = downloads.find((each) => each.itemId === itemId)
@@ -39,7 +39,6 @@ afterEach(() => {
   engine.reset()
   network(true)
   forgetQueue()
-  Object.assign(offline, { ready: [] })
   Object.assign(musicState, { entries: [], currentId: '', version: 0, loaded: false, shuffle: false })
   localStorage.clear()
 })

@@ -17,7 +17,7 @@ import { showQuality } from './quality.ts'
 import { report, reportWhenDue } from './reports.ts'
 import { measureAhead, newCommand, noCommandSince, slots, swapSlots } from './slots.ts'
 import { beginStall, endStall, forgetLowering, lowerWhenStalled } from './stalls.ts'
-import { unlockSound } from './unlock.ts'
+import { unlockSound, untilClipLoaded } from './unlock.ts'
 
 const TICK_MS = 1000
 const START_MS = 10_000
@@ -132,11 +132,11 @@ export async function start(entry: QueueEntry, from = 0, play = true): Promise<v
   const { id } = entry.item
   try {
     if (local) {
-      const copy = await openCopy(id)
+      const [copy] = await Promise.all([openCopy(id), untilClipLoaded()])
       if (!isWanted()) return copy.release()
       slot.playCopy(copy, localTrackPlan(copy), from)
     } else {
-      const plan = await planTrack(id, { from, cancelled: () => !isWanted() })
+      const [plan] = await Promise.all([planTrack(id, { from, cancelled: () => !isWanted() }), untilClipLoaded()])
       if (!isWanted()) return stopSession(id, plan)
       slot.openPlan(plan)
       slot.stream(from)
@@ -336,13 +336,18 @@ setInterval(() => {
 
 // --- Commands
 
-/** Somebody wants music now: it takes the sound from a video. */
-export function takeOver(): void {
+let takeOvers = 0
+
+/** Somebody wants music now: it takes the sound from a video. Tells later whether nobody has done so since. */
+export function takeOver(): () => boolean {
   unlockSound([slots.current.element, slots.next.element])
   skips = 0
-  if (!musicState.held) return
-  musicState.held = false
-  closeVideo()
+  if (musicState.held) {
+    musicState.held = false
+    closeVideo()
+  }
+  const mine = ++takeOvers
+  return () => mine === takeOvers
 }
 
 export async function resume(): Promise<void> {
@@ -350,8 +355,8 @@ export async function resume(): Promise<void> {
   const entry = musicState.current
   if (!entry) return
   musicState.error = undefined
-  const { entryId, plan } = slots.current
-  if (entryId !== entry.id || !plan) return start(entry, musicState.position)
+  const { entryId, plan, element } = slots.current
+  if (entryId !== entry.id || !plan || element.error) return start(entry, musicState.position)
   musicState.playing = true
   await sound(newCommand())
 }

@@ -4,6 +4,7 @@ import type { PlaybackPlan } from '../../records.ts'
 import type { QueueEntry } from '../records.ts'
 import { musicState } from '../state.svelte.ts'
 import { stopSession } from './plans.ts'
+import { holdsClip } from './unlock.ts'
 
 /** Paths lie below the server; stored copies bring whole addresses, whatever their scheme. */
 const mediaAddress = (url: string) =>
@@ -131,7 +132,7 @@ export class Slot {
     this.token++
     this.#loading?.abort()
     this.#loading = undefined
-    if (this.element.hasAttribute('src')) {
+    if (this.element.hasAttribute('src') && !holdsClip(this.element)) {
       this.element.pause()
       this.element.removeAttribute('src')
       this.element.load()

@@ -1,6 +1,12 @@
+import { withDeadline } from '#core/plain/deadline.ts'
+
+/** A page that was never shown may load no media at all. */
+const CLIP_MS = 2000
+
 /** Browsers let an element sound by itself only after it has played in answer to a press. */
 let unlocked = false
 let silence: string | undefined
+let loading: Promise<unknown> = Promise.resolve()
 
 /** 25 ms of nothing: one channel, 8 bits, 8000 Hz. */
 function silentClip(): string {
@@ -31,17 +37,23 @@ export function unlockSound(elements: HTMLMediaElement[]): void {
   unlocked = true
   silence ??= silentClip()
   const clip = silence
-  for (const element of elements) {
-    if (element.hasAttribute('src') && element.src !== clip) continue
-    element.src = clip
-    element.play().then(
+  const idle = elements.filter((element) => !element.hasAttribute('src') || holdsClip(element))
+  const plays = idle.map((element) => {
+    if (!holdsClip(element)) element.src = clip
+    return element.play().then(
       () => {
         // The clip stays until its slot is needed: unloaded now, it makes Chromium pause a track that just begins.
-        if (element.src === clip) element.pause()
+        if (holdsClip(element)) element.pause()
       },
       (error: Error) => {
         if (error.name === 'NotAllowedError') unlocked = false
       },
     )
-  }
+  })
+  loading = withDeadline(() => Promise.all(plays), CLIP_MS).catch(() => {})
 }
+
+export const holdsClip = (element: HTMLMediaElement): boolean => element.src === silence
+
+/** WebKit on GStreamer can lock up the whole page when the clip is taken away while it loads. */
+export const untilClipLoaded = (): Promise<unknown> => loading

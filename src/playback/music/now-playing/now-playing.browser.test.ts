@@ -57,6 +57,27 @@ test('a moved track keeps the button under the finger', async () => {
   expect(musicState.entries.map(({ id }) => id)).toEqual(['e1', 'e2', 'e0'])
 })
 
+test('a removed track hands the focus to its neighbour', async () => {
+  vi.spyOn(music, 'remove').mockImplementation(async (id) => {
+    musicState.entries = musicState.entries.filter((entry) => entry.id !== id)
+  })
+  await render(QueueList)
+  button('Remove Track 1 from the queue').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('Remove Track 2 from the queue')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('Remove Track 0 from the queue')).toHaveFocus()
+})
+
+test('Escape closes a dialog that is not the screen’s own, and leaves the screen', async () => {
+  await render(NowPlaying)
+  const dialog = document.body.appendChild(document.createElement('dialog'))
+  onTestFinished(() => dialog.remove())
+  dialog.showModal()
+  await userEvent.keyboard('{Escape}')
+  expect([dialog.open, router.path]).toEqual([false, '/now-playing'])
+})
+
 test('a long queue opens at the current track and draws only what is near', async () => {
   Object.assign(musicState, { entries: entries(900), currentId: 'e700' })
   const { container } = await render(QueueList)
@@ -103,6 +124,18 @@ test('the timeline follows the hand, and the music once it lets go', async () =>
   await userEvent.keyboard('{/ArrowRight}')
   expect(seek.mock.calls).toEqual([[15]])
 })
+
+test.each(['pointerup', 'pointercancel'])(
+  'a drag that ends by %s without a change lets the time go on',
+  async (end) => {
+    vi.spyOn(music, 'seek').mockResolvedValue()
+    await render(NowPlaying)
+    const slider = page.getByRole('slider', { name: 'Position' })
+    for (const type of ['input', end]) slider.element().dispatchEvent(new Event(type, { bubbles: true }))
+    musicState.position = 12
+    await expect.element(slider).toHaveAttribute('aria-valuetext', '0:12 of 1:00')
+  },
+)
 
 test('the words follow the music until somebody looks around, and a pressed line brings them back', async () => {
   const lines = Array.from({ length: 40 }, (_, i) => ({ text: `Line ${i}`, start_s: i }))

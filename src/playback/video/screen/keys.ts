@@ -12,8 +12,7 @@ export type PlayerAction =
   | 'volumeDown'
   | 'subtitles'
 
-/** Names first, then the bare codes that remotes send. */
-const keys = new Map<string | number, PlayerAction>([
+const PLAYER_KEYS = new Map<string, PlayerAction>([
   [' ', 'toggle'],
   ['k', 'toggle'],
   ['K', 'toggle'],
@@ -37,6 +36,10 @@ const keys = new Map<string | number, PlayerAction>([
   ['MediaFastForward', 'forward10'],
   ['MediaTrackPrevious', 'previous'],
   ['MediaTrackNext', 'next'],
+])
+
+/** The bare codes that remotes send. */
+const PLAYER_KEY_CODES = new Map<number, PlayerAction>([
   [415, 'play'],
   [19, 'pause'],
   [179, 'toggle'],
@@ -54,5 +57,10 @@ export function playerKeyAction(
   { key, keyCode }: Pick<KeyboardEvent, 'key' | 'keyCode'>,
   arrows: { seek: boolean; volume: boolean },
 ): PlayerAction | undefined {
-  return (arrows.seek && seeking[key]) || (arrows.volume && volume[key]) || keys.get(key) || keys.get(keyCode)
+  return (
+    (arrows.seek && seeking[key]) ||
+    (arrows.volume && volume[key]) ||
+    PLAYER_KEYS.get(key) ||
+    PLAYER_KEY_CODES.get(keyCode)
+  )
 }

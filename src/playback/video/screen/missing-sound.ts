@@ -6,7 +6,7 @@ const HEARD_AFTER_S = 1
 type Decoded = { webkitAudioDecodedByteCount?: number; audioTracks?: { length: number } }
 
 /** A stored copy that plays without the sound it should have: the device cannot decode it, and tells nobody. */
-export function isSoundMissing(video: HTMLVideoElement, { hasAudio, kind }: DownloadRecord): boolean {
+export function downloadAudioMissing(video: HTMLVideoElement, { hasAudio, kind }: DownloadRecord): boolean {
   const { played } = video
   const last = played.length - 1
   if (!(hasAudio ?? (kind === 'film' || kind === 'episode')) || last < 0) return false

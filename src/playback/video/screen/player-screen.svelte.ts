@@ -11,7 +11,7 @@ import { playPath } from '#core/ui/text.ts'
 import { musicState } from '../../music/state.svelte.ts'
 import { takeReloadState } from '../../reload.ts'
 import { host } from '../host.svelte.ts'
-import { markerAt } from '../markers.ts'
+import { markerAt, markerEnd } from '../markers.ts'
 import { playerVolume, VOLUME_STEP } from '../volume.svelte.ts'
 import { controlsAutoHide } from './auto-hide.ts'
 import { toggleFullscreen } from './fullscreen.ts'
@@ -245,7 +245,7 @@ export class PlayerScreen {
   skipMarker(): void {
     if (!this.skip) return
     hints.dismiss('skip_pill')
-    host.controller?.seek(this.skip.end_s)
+    host.controller?.seek(markerEnd(this.skip))
   }
 
   // Keys

@@ -176,6 +176,19 @@ it('after a drive the film goes on where it was, as privately as before', async 
   await expect.poll(() => latest().opened?.[1]).toMatchObject({ startS: undefined, private: true })
 })
 
+it.each([
+  ['where it was', { position: 321 }, '?t=90', 321],
+  ['where the server says, if it had not said so yet', { position: 0, startKnown: false }, '', undefined],
+])('after a reload the film goes on as privately as before, %s', async (_name, shown, query, startS) => {
+  router.go(`/play/film${query}`)
+  const screen = await watch(shown)
+  host.setPrivate(true)
+  host.saveForReload()
+  await screen.unmount()
+  await watch()
+  expect([players.length, latest().opened?.[1]]).toMatchObject([2, { startS, private: true }])
+})
+
 it('tips come one at a time, though several are due at once', async () => {
   profileState.set({ items: [{ id: 'anna', selected: true } as Profile], max: 8 })
   await hints.ensure()
