@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { it } from './app.ts'
+import { focusIsOn, press } from './remote.ts'
 
 const headings = (page: Page) => page.locator('main section h2').allTextContents()
 
@@ -39,5 +40,23 @@ describe('home', () => {
       if (row && row !== way.at(-1)) way.push(row)
     }
     expect(way).toEqual(await headings(page))
+  })
+
+  it('comes back from a card of a further page with the focus in sight, in the same row', async ({ visit }) => {
+    const page = await visit({ as: 'daniel@orvan.test', device: 'tv' })
+    await page.goto('home')
+    const row = page.getByRole('region', { name: 'New in films' })
+    await row.getByRole('button', { name: 'Show more' }).press('Enter')
+    await focusIsOn(row.getByRole('link').nth(12))
+    await press(page, 'ArrowRight', 'Enter')
+    await page.waitForURL('**/film/*')
+    await page.goBack()
+    const last = row.getByRole('link').last()
+    await focusIsOn(last)
+    const isInSight = (card: Element) => {
+      const { left, top, width, height } = card.getBoundingClientRect()
+      return card.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+    }
+    expect(await last.evaluate(isInSight)).toBe(true)
   })
 })

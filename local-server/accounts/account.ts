@@ -14,14 +14,14 @@ interface PictureExchange {
 type Exchanges = Pick<AccountExchanges, '/me/profile' | '/me/avatar' | '/me/deletion'> & PictureExchange
 
 export function accountHandlers({ household, proofs }: Tools): Handlers<Exchanges> {
-  const { accounts, now, sessions } = household
+  const { accounts, now, sessions, settings } = household
   return {
     '/me/profile': {
       put({ session, body, root }): Account {
         adultsOnly(session)
         insist(checkName('/display_name', body.display_name))
         session.account.display_name = body.display_name.trim()
-        return accountView(session, root)
+        return accountView(session, root, settings)
       },
     },
     '/me/avatar': {
@@ -29,12 +29,12 @@ export function accountHandlers({ household, proofs }: Tools): Handlers<Exchange
       async put({ session, body, root }) {
         adultsOnly(session)
         session.account.picture = await readPicture(body, now())
-        return accountView(session, root)
+        return accountView(session, root, settings)
       },
       delete({ session, root }) {
         adultsOnly(session)
         session.account.picture = undefined
-        return accountView(session, root)
+        return accountView(session, root, settings)
       },
     },
     '/me/deletion': {

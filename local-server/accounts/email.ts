@@ -14,7 +14,9 @@ const LIFE_MS = 86_400_000
 
 /** A change of address applies once the new address has confirmed it; the old one may object. */
 export function emailHandlers({ household, links, proofs }: Tools): Handlers<Exchanges> {
-  const { accounts, accountByEmail, mail, now, sessions } = household
+  const { accountByEmail, mail, notify, now, sessions } = household
+  /** Where the link to object went; the account's address may be another by the time it is used. */
+  const warned = new WeakMap<AccountState, string>()
 
   function cancel(account: AccountState): void {
     account.email_change = undefined
@@ -51,6 +53,7 @@ export function emailHandlers({ household, links, proofs }: Tools): Handlers<Exc
         account.email_change = { new_email: wanted, expires_at: now() + LIFE_MS }
         const confirm = links.issue('confirm_email', account)
         const report = links.issue('report_email', account)
+        warned.set(account, account.email)
         mail.send({
           to: wanted,
           subject: 'Confirm your new e-mail',
@@ -87,11 +90,10 @@ export function emailHandlers({ household, links, proofs }: Tools): Handlers<Exc
         const account = links.take('report_email', body.token)
         cancel(account)
         sessions.endAll(account.id)
-        if (!mail.configured) return
-        for (const { role, email } of accounts.values()) {
-          if (role !== 'admin') continue
-          mail.send({ to: email, subject: 'A change of address was reported', text: `Account: ${account.email}` })
-        }
+        notify('admins', 'account.email_change_reported', {
+          reported_email: warned.get(account),
+          current_email: account.email,
+        })
       },
     },
   }

@@ -35,8 +35,7 @@ export function accountsFeature(household: Household) {
     ...deviceHandlers(household),
     ...profileHandlers(tools),
     ...hintHandlers,
-    '/setup': { get: () => ({ completed: settings.setup_completed }) },
-    '/me': { get: ({ session, root }) => accountView(session, root) },
+    '/me': { get: ({ session, root }) => accountView(session, root, settings) },
     '/meta': {
       get() {
         const { instance_id, version, build, public_url, features, updating, native_apps } = settings
@@ -56,9 +55,10 @@ export function accountsFeature(household: Household) {
       },
     },
     invitations,
+    providers: providers.all,
     /** Reading the session in one of them still refuses strangers. */
     open: (Object.keys(handlers) as (keyof AccountsExchanges)[]).filter((path) =>
-      /^\/(auth|invites)\/|^\/(setup|meta)$/.test(path),
+      /^\/(auth|invites)\/|^\/meta$/.test(path),
     ),
-  } satisfies Feature<AccountsExchanges> & { invitations: Invitations }
+  } satisfies Feature<AccountsExchanges> & { invitations: Invitations; providers: unknown }
 }

@@ -45,6 +45,8 @@ const pick = (alphabet: string, length: number): string => {
   return text
 }
 
+/** The form in which notifications may name a file download. */
+export const randomCrockfordId = (): string => pick('0123456789ABCDEFGHJKMNPQRSTVWXYZ', 26)
 export const randomDigits = (length: number): string => pick('0123456789', length)
 /** Letters and digits that are not mistaken for one another when read aloud or copied. */
 export const randomLetters = (length: number): string => pick('ABCDEFGHJKLMNPQRSTUVWXYZ', length)

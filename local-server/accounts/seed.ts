@@ -38,7 +38,6 @@ const sample: (Person & { account: AccountSeed })[] = [
     account: {
       display_name: 'Anna Morozova',
       role: 'admin',
-      may_invite: true,
       profiles: [
         { name: 'Anna', color: '#6c8cff', audio_langs: ['en', 'ru'], sub_langs: ['ru'] },
         { name: 'Гости', color: '#c9c9d1' },
@@ -104,6 +103,33 @@ const sample: (Person & { account: AccountSeed })[] = [
     about: 'just joined, address not confirmed, no profile yet',
     account: { display_name: 'Igor', share: everything, email_verified: false },
   },
+  {
+    email: 'marta@orvan.test',
+    password: 'two folders',
+    about: 'may open one library, one collection and two folders',
+    account: {
+      display_name: 'Marta Kowalska',
+      share: {
+        ...everything,
+        all_libraries: false,
+        libraries: ['music'],
+        collections: ['collection-by-the-sea'],
+        folders: ['classics/1920s', 'classics/1930s'],
+      },
+      profiles: [{ name: 'Marta', color: '#ffe58f' }],
+    },
+  },
+  {
+    email: 'pavel@orvan.test',
+    password: 'closed door',
+    about: 'access is closed',
+    account: {
+      display_name: 'Павел Орлов',
+      share: { ...everything, rating_cap: 12 },
+      suspended: true,
+      profiles: [{ name: 'Павел', color: '#c9c9d1' }],
+    },
+  },
 ]
 
 type DeviceSeed = Parameters<typeof newDevice>[0] & { days: number; signedIn: boolean }
@@ -168,8 +194,9 @@ export async function seedAccounts(household: Household): Promise<Person[]> {
       }),
     ),
   )
-  for (const account of made) {
+  for (const [i, account] of made.entries()) {
     household.accounts.set(account.id, account)
+    if (account.profiles.length > 0) account.last_active_at = household.now() - i * i * DAY
     if (account.display_name === 'Daniel Reed') seedDevices(account, household)
   }
   return people.map(({ account: _, ...person }) => person)
@@ -179,7 +206,7 @@ export async function seedAccounts(household: Household): Promise<Person[]> {
 export function seedInvitations({ accounts, mail, now }: Household, invitations: Invitations): void {
   const [inviter] = accounts.values()
   if (!inviter) return
-  const common = { inviter, share: everything, expires_at: now() + 7 * DAY, verify_address: false }
+  const common = { inviter, share: everything, created_at: now(), expires_at: now() + 7 * DAY, verify_address: false }
   invitations.add({ ...common, token: 'welcome-anyone' })
   invitations.add({
     ...common,
@@ -188,7 +215,7 @@ export function seedInvitations({ accounts, mail, now }: Household, invitations:
     share: { ...everything, rating_cap: 12 },
   })
   invitations.add({ ...common, token: 'welcome-proven', verify_address: true })
-  invitations.add({ ...common, token: 'welcome-expired', expires_at: now() - DAY })
+  invitations.add({ ...common, token: 'welcome-expired', created_at: now() - 8 * DAY, expires_at: now() - DAY })
   invitations.add({ ...common, token: 'welcome-used' }).status = 'used'
 
   const invite = (to: string, token: string, text: string) =>

@@ -68,8 +68,9 @@ export interface AccountState {
   email_verified: boolean
   display_name: string
   role: 'admin' | 'member'
-  may_invite: boolean
   suspended: boolean
+  /** In milliseconds; absent until the first sign-in. */
+  last_active_at?: number
   /** What a member may open; administrators may open everything. */
   share?: Share
   password?: Secret

@@ -1,9 +1,13 @@
 import type { Account, Profile } from '#accounts/records.ts'
-import type { ProfileState, Session } from './state.ts'
+import type { Settings } from '../household.ts'
+import type { AccountState, ProfileState, Session } from './state.ts'
+
+export const mayDownloadFiles = ({ role, share }: AccountState): boolean =>
+  role === 'admin' || (share?.may_download_file ?? share?.may_download ?? false)
 
 /** The signed-in account as the client reads it. */
-export function accountView({ id, account }: Session, root: string): Account {
-  const { email, email_verified, display_name, role, may_invite, picture, share, passkeys } = account
+export function accountView({ id, account }: Session, root: string, settings: Settings): Account {
+  const { email, email_verified, display_name, role, picture, share, passkeys } = account
   const host = new URL(root).hostname
   return {
     id: account.id,
@@ -12,10 +16,10 @@ export function accountView({ id, account }: Session, root: string): Account {
     display_name,
     session_id: id,
     ...(picture && { avatar_updated_at: picture.updated_at }),
-    may_download_file: role === 'admin' || (share?.may_download_file ?? share?.may_download ?? false),
+    may_download_file: mayDownloadFiles(account),
     passkeys_stale: passkeys.length > 0 && passkeys.every((passkey) => passkey.host !== host),
     role,
-    may_invite,
+    may_invite: role === 'admin' || settings.members_may_invite,
     ...(share && { share }),
   }
 }

@@ -92,7 +92,7 @@ export function listItems(library: Library, requests: Requests, { session, path,
       (!text || has(text, entry.item.name, ...(entry.item.artists ?? []).map(({ name }) => name))),
   )
   const listed = ofAnyYear.filter(inYears)
-  if (query.text('order') === 'desc') listed.reverse()
+  if ((query.text('order') ?? (sort === 'added' ? 'desc' : 'asc')) === 'desc') listed.reverse()
 
   const letter = query.text('letter')
   const first = letter ? listed.findIndex(({ item }) => letterOf(item.name) === letter) : 0

@@ -1,50 +1,30 @@
 import type { Collection, LibraryItem } from '#library/records.ts'
 import { type Library, mayOpen, type Person } from './library.ts'
-import { type Entry, picture, slug } from './titles/entries.ts'
-import { table } from './titles/tables.ts'
-
-const among = (values: string[], people: { name: string }[] = []) => people.some(({ name }) => values.includes(name))
-
-/** What a collection may go by. */
-const rules: Record<string, (entry: Entry, values: string[]) => boolean> = {
-  title: ({ item }, values) => values.some((value) => item.name.startsWith(value)),
-  scene: ({ scene }, values) => values.includes(scene),
-  years: ({ item: { year = 0 } }, [from, to]) => year >= Number(from) && year <= Number(to),
-  director: (entry, values) => among(values, entry.extra().directors),
-  cast: (entry, values) => among(values, entry.extra().cast),
-  genre: ({ genres }, values) => values.every((value) => genres.includes(value)),
-  age: ({ age }, [value]) => age === Number(value),
-  language: ({ language }, [value]) => language === value,
-  longer: ({ item: { runtime_s = 0 } }, [minutes]) => runtime_s > Number(minutes) * 60,
-  shorter: ({ item: { runtime_s } }, [minutes]) => runtime_s !== undefined && runtime_s < Number(minutes) * 60,
-  better: ({ score }, [value]) => score >= Number(value),
-  worse: ({ score }, [value]) => score <= Number(value),
-  uhd: ({ item }) => item.uhd === true,
-}
+import { sampleCollections } from './titles/collections.ts'
+import { type Entry, picture } from './titles/entries.ts'
 
 export type Collections = ReturnType<typeof createCollections>
 
 export function createCollections(library: Library) {
-  const all = table<'name' | 'by' | 'values' | 'overview'>('collections').map(({ name, by, values, overview }) => {
-    const rule = rules[by]
-    if (!rule) throw new Error(`${name}: no rule ${by}`)
-    const list = values.split(';')
-    const id = `collection-${slug(name) || 'x'}`
-    const titles = () => library.list(id, () => library.listTitles().filter((entry) => rule(entry, list)))
-    return { id, name, overview, titles }
-  })
+  const all = sampleCollections.map(({ holds, ...collection }) => ({
+    ...collection,
+    titles: () => library.list(collection.id, () => library.listTitles().filter(holds)),
+  }))
   /** A collection shows the picture of one of its titles. */
   const pictureOf = (titles: Entry[]) => titles.find(({ item }) => item.backdrop)
 
   return {
+    /** Those in which somebody may open anything. */
     list: (person: Person): LibraryItem[] =>
-      all.map(({ id, name, titles }) => {
+      all.flatMap(({ id, name, titles }) => {
+        const open = titles().filter((entry) => mayOpen(person, entry))
+        if (open.length === 0 && person.account.role !== 'admin') return []
         const sample = pictureOf(titles())
         return {
           id,
           kind: 'collection',
           name,
-          child_count: titles().filter((entry) => mayOpen(person, entry)).length,
+          child_count: open.length,
           ...(sample && { image: picture(`${id}.collection`, `${sample.art}.poster`) }),
         }
       }),
@@ -53,15 +33,10 @@ export function createCollections(library: Library) {
       const found = all.find((collection) => collection.id === id)
       if (!found) return
       const { name, overview, titles } = found
+      const open = titles().filter((entry) => mayOpen(person, entry))
+      if (open.length === 0 && person.account.role !== 'admin') return
       const backdrop = pictureOf(titles())?.item.backdrop
-      return {
-        name,
-        overview,
-        ...(backdrop && { backdrop }),
-        items: titles()
-          .filter((entry) => mayOpen(person, entry))
-          .map((entry) => library.view(person, entry)),
-      }
+      return { name, overview, ...(backdrop && { backdrop }), items: open.map((entry) => library.view(person, entry)) }
     },
 
     /** What its picture is made from. */

@@ -4,8 +4,8 @@ import type { Requests } from '../discover/requests.ts'
 import { absent, type Call, type Feature } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import type { Friends } from '../social/friends.ts'
+import type { Cleanup } from '../upkeep/cleanup/index.ts'
 import { listItems } from './browse.ts'
-import { createCleanup, type UpkeepExchanges } from './cleanup.ts'
 import { createCollections } from './collections.ts'
 import { homeHandlers } from './home.ts'
 import { type Library, mayOpen } from './library.ts'
@@ -21,18 +21,18 @@ interface PictureExchanges {
   '/discover/music/cover/{id}': { get: { path: { id: string }; query: { w: number }; answer: Blob } }
 }
 
-type Exchanges = LibraryExchanges & HomeExchanges & SearchExchanges & UpkeepExchanges & PictureExchanges
+type Exchanges = LibraryExchanges & HomeExchanges & SearchExchanges & PictureExchanges
 
 interface Neighbours {
   catalogue: Catalogue
   requests: Requests
   friends: Friends
+  cleanup: Cleanup
 }
 
 export function libraryFeature(household: Household, library: Library, neighbours: Neighbours) {
   const { requests, catalogue } = neighbours
   const collections = createCollections(library)
-  const cleanup = createCleanup(household, library)
 
   /** Pictures of titles that are not here yet are the catalogue's. */
   const find = (id: string) => library.find(id) ?? library.elsewhere.find(({ item }) => item.id === id)
@@ -46,7 +46,6 @@ export function libraryFeature(household: Household, library: Library, neighbour
 
   return {
     control: {
-      ...cleanup.commands,
       addLibrary: library.addLibrary,
     },
     handlers: {
@@ -83,13 +82,12 @@ export function libraryFeature(household: Household, library: Library, neighbour
         get: ({ session, path }) => collections.open(session, path.collection_id) ?? absent(),
       },
 
-      ...homeHandlers(library, { ...neighbours, cleanup, collections }),
+      ...homeHandlers(library, { ...neighbours, collections }),
       ...searchHandlers(household, library, catalogue),
-      ...cleanup.handlers,
 
       '/img/{ref}': { get: forMembers },
-      '/discover/image/{ref}': { get: forMembers },
-      // Covers are asked for without a grant, so strangers get them too.
+      // The catalogue's pictures are asked for without a grant, so strangers get them too.
+      '/discover/image/{ref}': { get: ({ path, query }) => picture(path.ref, query.number('w')) },
       '/discover/music/cover/{id}': { get: ({ path, query }) => picture(`${path.id}.cover`, query.number('w')) },
     },
   } satisfies Feature<Exchanges>

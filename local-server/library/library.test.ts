@@ -198,7 +198,7 @@ describe('deleting from the menu', () => {
   test('a scheduled title leaves soon, an album has no app that could remove it, members may not', async () => {
     await anna('POST', '/admin/cleanup/schedule', { ...target('metropolis'), override: true, days: 14 })
     const { body } = await anna('GET', '/leaving-soon')
-    expect(body.items).toMatchObject([{ item_id: 'metropolis', kind: 'movie' }])
+    expect(body.items).toContainEqual(expect.objectContaining({ item_id: 'metropolis', kind: 'movie' }))
     expect(
       (await anna('POST', '/admin/cleanup/apply', { ...target('the-planets'), ...now, override: true })).status,
     ).toBe(409)

@@ -2,6 +2,7 @@ import type { LibraryItem, LibraryItemDetail, Library as LibraryRecord } from '#
 import type { ProfileState, Session } from '../accounts/state.ts'
 import { absent, refuse } from '../handlers.ts'
 import type { Household } from '../household.ts'
+import { sampleCollections } from './titles/collections.ts'
 import { createIds, type Entry, slug } from './titles/entries.ts'
 import { films, madeUpFilms } from './titles/films.ts'
 import { albumsElsewhere, music } from './titles/music.ts'
@@ -49,14 +50,38 @@ export const profileOf = ({ profile }: Person): ProfileState => {
 /** The highest age that somebody may see. */
 function capOf({ account, profile }: Person): number {
   const own = profile?.rating_cap ? Number.parseInt(profile.rating_cap, 10) : profile?.kids ? 6 : 99
-  return Math.min(own, (account.role !== 'admin' && account.share?.rating_cap) || 99)
+  return Math.min(own, account.role === 'admin' ? 99 : (account.share?.rating_cap ?? 99))
 }
 
-export function mayOpen(person: Person, entry: Entry): boolean {
-  const { role, share } = person.account
-  const shared = role === 'admin' || !share || share.all_libraries || share.libraries.includes(entry.library)
-  return shared && entry.age <= capOf(person)
+let wholes: Map<string, Entry> | undefined
+
+/** The series of a season or an episode, the artist of an album or a track; else the entry itself. */
+function wholeOf(entry: Entry): Entry {
+  if (!wholes) {
+    const { library, elsewhere } = sampleTitles()
+    const parts = ({ children, missing = [] }: Entry): Entry[] =>
+      [...children, ...missing].flatMap((child) => [child, ...parts(child)])
+    wholes = new Map([...library, ...elsewhere].flatMap((whole) => parts(whole).map(({ item }) => [item.id, whole])))
+  }
+  return wholes.get(entry.item.id) ?? entry
 }
+
+/** A library keeps its titles in a folder per decade, such as `classics/1920s`. */
+const folderOf = ({ library, item: { year = 0 } }: Entry) => `${library}/${Math.floor(year / 10) * 10}s`
+
+function isShared({ role, share }: Person['account'], entry: Entry): boolean {
+  if (role === 'admin') return true
+  if (!share) return false
+  if (share.all_libraries || share.libraries.includes(entry.library)) return true
+  const whole = wholeOf(entry)
+  return (
+    share.folders.includes(folderOf(whole)) ||
+    sampleCollections.some(({ id, holds }) => share.collections.includes(id) && holds(whole))
+  )
+}
+
+export const mayOpen = (person: Person, entry: Entry): boolean =>
+  entry.age <= capOf(person) && isShared(person.account, entry)
 
 export type Library = ReturnType<typeof createLibrary>
 
@@ -187,13 +212,19 @@ export function createLibrary({ now, hub, accounts }: Household) {
       changed()
     },
 
-    remove(entry: Entry): void {
+    /** Entries come back, or take the place of those with their ids. */
+    put(...some: Entry[]): void {
+      some.forEach(enter)
+      if (some.length > 0) changed()
+    },
+
+    remove(...some: Entry[]): void {
       const leave = ({ item, children }: Entry): void => {
         entries.delete(item.id)
         children.forEach(leave)
       }
-      leave(entry)
-      changed()
+      some.forEach(leave)
+      if (some.length > 0) changed()
     },
 
     /** A further library with as many films as a measurement needs. */

@@ -15,6 +15,7 @@ export function drawingOf(
   const dot = ref.lastIndexOf('.')
   const [id, kind] = [ref.slice(0, dot), ref.slice(dot + 1)]
   if (kind === 'face') return portrait(id, isWoman(id))
+  if (id.startsWith('studio:')) return logo({ seed: id, title: id.slice('studio:'.length) })
   if (/^band\d$/.test(kind)) return band(id, Number(kind.at(-1)))
   if (kind === 'collection') {
     const design = collections?.design(id)

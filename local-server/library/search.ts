@@ -49,7 +49,7 @@ export function searchHandlers({ now }: Household, library: Library, catalogue: 
     return [
       ...people,
       ...genres,
-      ...here.map((entry) => ({ type: entry.item.kind, source: 'library', item: library.view(person, entry) })),
+      ...here.map((entry) => ({ type: 'item', source: 'library', item: library.view(person, entry) })),
       ...away.map((entry) => ({
         type: entry.item.kind,
         source: 'discovery',

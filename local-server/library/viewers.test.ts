@@ -7,6 +7,7 @@ const watching = (): Viewer => ({
   seen: new Map(),
   watchlist: new Map(),
   favourites: new Set(),
+  downloaded: new Set(),
   private: new Set(),
   searches: [],
 })

@@ -34,6 +34,8 @@ export interface Viewer {
   /** Item id -> since when, the newest last. */
   watchlist: Map<string, number>
   favourites: Set<string>
+  /** What its devices hold for offline use. */
+  downloaded: Set<string>
   private: Set<string>
   inbox?: Inbox[]
   searches: RecentSearch[]
@@ -129,6 +131,7 @@ export function createViewer(
     seen: new Map(),
     watchlist: new Map(),
     favourites: new Set(),
+    downloaded: new Set(),
     private: new Set(),
     searches: [],
   }
@@ -167,5 +170,12 @@ export function createViewer(
   viewer.searches = searches.map((q, i) => ({ id: `search-${i + 1}`, q, at: new Date(ago(i + 0.5)).toISOString() }))
   const item_id = playing[profile.name]
   if (item_id) viewer.playing = { item_id, position_s: random.whole(300, 1500) }
+  for (const film of films.splice(0, 2)) viewer.downloaded.add(film.item.id)
+  // Tried long ago, and given up.
+  for (const film of films.splice(0, 2)) {
+    const duration_s = film.item.runtime_s ?? 3000
+    const [position_s, at] = [Math.round(duration_s * random.between(0.05, 0.2)), ago(random.between(45, 250))]
+    viewer.seen.set(film.item.id, { position_s, duration_s, watched: false, at, thread: [], put_away: true })
+  }
   return viewer
 }

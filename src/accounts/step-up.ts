@@ -17,7 +17,7 @@ async function offeredKinds(kinds: Kinds | undefined, recovery: boolean): Promis
   }
 }
 
-async function openDialog(kinds?: Kinds, recovery?: StepUpRecovery, signal?: AbortSignal): Promise<boolean> {
+async function openStepUpDialog(kinds?: Kinds, recovery?: StepUpRecovery, signal?: AbortSignal): Promise<boolean> {
   const [offered] = await Promise.all([
     offeredKinds(kinds, recovery !== undefined),
     i18n.ensure('account', 'server').catch(() => {}),
@@ -44,7 +44,7 @@ let shared: Promise<boolean> | undefined
 
 /** Asks the user for a fresh proof of identity. Everyone who waits at the same time shares one dialog. */
 export function stepUp(kinds?: Kinds): Promise<boolean> {
-  shared ??= openDialog(kinds).finally(() => {
+  shared ??= openStepUpDialog(kinds).finally(() => {
     shared = undefined
   })
   return shared
@@ -52,7 +52,7 @@ export function stepUp(kinds?: Kinds): Promise<boolean> {
 
 /** The same dialog for a forgotten PIN: its proof goes where `recovery` sends it. */
 export const confirmPINReset = (recovery: StepUpRecovery, signal: AbortSignal): Promise<boolean> =>
-  openDialog(undefined, recovery, signal)
+  openStepUpDialog(undefined, recovery, signal)
 
 /** Repeats a request that was refused for want of a fresh proof, once the user has given it. */
 export async function retry(answer: Response, resend: () => Promise<Response>, ask = stepUp): Promise<Response> {

@@ -1,3 +1,4 @@
+import { mapLimited } from '#core/plain/map-limited.ts'
 import { createLibraryApi } from './api/library.ts'
 import type { LibraryItem } from './records.ts'
 
@@ -15,11 +16,12 @@ export const sortSeasons = (list: readonly SeasonEpisodes[]): SeasonEpisodes[] =
     .filter(({ episodes }) => episodes.length > 0)
     .sort((a, b) => seasonPlace(a.card.season_number) - seasonPlace(b.card.season_number))
 
-export async function readSeasons(seriesId: string): Promise<SeasonEpisodes[]> {
+/** `atOnce` limits how many seasons are asked for at the same time. */
+export async function readSeasons(seriesId: string, atOnce = Number.POSITIVE_INFINITY): Promise<SeasonEpisodes[]> {
   const api = createLibraryApi()
   const { items } = await api.children(seriesId)
   const seasons = items.filter(({ kind }) => kind === 'season')
   return sortSeasons(
-    await Promise.all(seasons.map(async (card) => ({ card, episodes: (await api.children(card.id)).items }))),
+    await mapLimited(seasons, atOnce, async (card) => ({ card, episodes: (await api.children(card.id)).items })),
   )
 }

@@ -12,6 +12,7 @@ import type { Tools } from '../tools.ts'
 import { signIn } from './sign-in.ts'
 
 export interface Invitation {
+  id: string
   token: string
   inviter: AccountState
   share: Share
@@ -19,6 +20,8 @@ export interface Invitation {
   email?: string
   /** The address has to be proven first. */
   verify_address: boolean
+  locale?: 'en' | 'ru'
+  created_at: number
   expires_at: number
   status: 'pending' | 'used' | 'revoked'
 }
@@ -32,7 +35,7 @@ interface Ticket {
 
 export interface Invitations {
   readonly all: Invitation[]
-  add(invitation: Omit<Invitation, 'status'>): Invitation
+  add(invitation: Omit<Invitation, 'id' | 'status'>): Invitation
   /** Refuses what cannot be used any more. */
   find(token: string): Ticket
   /** Mails a second token to an address, which proves it. */
@@ -47,7 +50,6 @@ export const newAccount = (
   id: randomId(),
   email_verified: true,
   role: 'member',
-  may_invite: false,
   suspended: false,
   password_signin: true,
   signin_code: false,
@@ -65,7 +67,7 @@ export function createInvitations({ accounts, mail, now }: Household): Invitatio
   const invitations: Invitations = {
     all,
     add(fields) {
-      const invitation: Invitation = { ...fields, status: 'pending' }
+      const invitation: Invitation = { ...fields, id: randomId(), status: 'pending' }
       all.push(invitation)
       return invitation
     },
@@ -97,7 +99,7 @@ export function createInvitations({ accounts, mail, now }: Household): Invitatio
     },
     accept({ invitation, email }, fields) {
       const account = newAccount({
-        share: invitation.share,
+        share: structuredClone(invitation.share),
         email_verified: email !== undefined,
         profiles: [newProfile({ name: fields.display_name, color: '#6c8cff' })],
         ...fields,

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { AccountExchanges, SignInExchanges } from '#accounts/exchanges.ts'
+import type { OidcProviderConfig } from '#admin/providers/records.ts'
 import { absent, type Commands, type Handlers, Refusal, refuse } from '../../handlers.ts'
 import { iso } from '../../household.ts'
 import { adultsOnly } from '../checks.ts'
@@ -37,9 +38,7 @@ export interface Person {
   error?: string
 }
 
-interface Provider {
-  id: string
-  display_name: string
+export interface Provider extends Omit<OidcProviderConfig, 'redirect_uri'> {
   person: Person
 }
 
@@ -57,16 +56,22 @@ interface Errand {
 
 const LIFE_MS = 600_000
 
+const registered = { client_id: 'orvan', client_secret_set: true, scopes: [], enabled: true }
+
 /** Providers that know one person each and let them in without a question. */
 const sampleProviders = (): Provider[] => [
   {
     id: 'lantern',
     display_name: 'Lantern',
+    issuer_url: 'https://id.lantern.test',
+    ...registered,
     person: { subject: 'vera', email: 'vera@orvan.test', email_verified: true, name: 'Вера' },
   },
   {
     id: 'google',
     display_name: 'Google',
+    issuer_url: 'https://accounts.google.test',
+    ...registered,
     person: { subject: 'sasha', email: 'sasha@orvan.test', email_verified: true, name: 'Sasha Kovalev' },
   },
 ]
@@ -77,7 +82,9 @@ const inside = (path: string | undefined): string | undefined =>
 
 export function providerFeature({ household, proofs }: Tools, invitations: Invitations) {
   const { accounts, accountByEmail, now } = household
-  let providers = sampleProviders()
+  const providers = new Map(sampleProviders().map((each) => [each.id, each]))
+  const offered = () =>
+    [...providers.values()].filter(({ id, enabled }) => (id === 'google' ? household.settings.google_signin : enabled))
   const errands = new Map<string, Errand>()
   const codes = new Map<string, { account: AccountState; code_challenge: string; expires_at: number }>()
 
@@ -86,7 +93,7 @@ export function providerFeature({ household, proofs }: Tools, invitations: Invit
       identities.some((identity) => identity.provider === provider && identity.subject === subject),
     )
   const provider = (id: string): Provider => {
-    const found = providers.find((each) => each.id === id)
+    const found = offered().find((each) => each.id === id)
     if (!found) throw refuse(404, 'oidc_provider_unknown')
     return found
   }
@@ -141,7 +148,7 @@ export function providerFeature({ household, proofs }: Tools, invitations: Invit
   }
 
   const handlers: Handlers<Exchanges> = {
-    '/auth/oidc/providers': { get: () => ({ items: providers.map(({ id, display_name }) => ({ id, display_name })) }) },
+    '/auth/oidc/providers': { get: () => ({ items: offered().map(({ id, display_name }) => ({ id, display_name })) }) },
     '/auth/oidc/{provider}/start': {
       get({ path, query, root }) {
         const errand = {
@@ -224,14 +231,15 @@ export function providerFeature({ household, proofs }: Tools, invitations: Invit
   const control = {
     /** Which providers there are; none hides their buttons. */
     setProviders(ids: string[]) {
-      providers = sampleProviders().filter(({ id }) => ids.includes(id))
+      providers.clear()
+      for (const each of sampleProviders()) if (ids.includes(each.id)) providers.set(each.id, each)
     },
     /** Whom the provider lets in from now on, or with which error it refuses. */
     setPerson: ({ provider: id, ...person }: { provider: string } & Partial<Person>) =>
       void Object.assign(provider(id).person, person),
   } satisfies Commands
 
-  return { handlers, control }
+  return { handlers, control, all: providers }
 }
 
 /** The address by which the macOS shell takes the sign-in back from the system browser. */

@@ -97,7 +97,7 @@ test('a device code signs in the waiting device with the profile that was chosen
   )
   // Whoever asks on after a restart must be told to start again.
   expect((await poll()).body).toEqual({ status: 'expired' })
-  household.settings.device_limit = 2
+  household.limits.values.devices_per_account = 2
   expect(
     (await browser()('POST', '/auth/password/login', { email: 'daniel@orvan.test', password: 'paper boats' })).body,
   ).toMatchObject({ code: 'device_limit', params: { limit: 2 } })

@@ -2,6 +2,7 @@ import type { BearerDelivery } from '#accounts/exchanges.ts'
 import type { DeviceKind, SignInReply } from '#accounts/records.ts'
 import { refuse } from '../../handlers.ts'
 import { type Household, iso } from '../../household.ts'
+import { insistBelow } from '../../limits.ts'
 import { browserSession, deviceKeyOf, setCookie } from '../../visitor.ts'
 import { randomId, randomToken } from '../secrets.ts'
 import type { AccountState, DeviceState, ProfileState, SignInMethod } from '../state.ts'
@@ -29,12 +30,9 @@ export const rememberDevice = (call: SignInCall, key: string): void =>
   setCookie(call.reply, call.root, 'device', key, DEVICE_LIFE_S)
 
 /** Refuses one more device than the account may be signed in on. */
-export function checkDeviceLimit({ sessions, settings }: Household, account: AccountState, asking?: DeviceState): void {
+export function checkDeviceLimit({ sessions, limits }: Household, account: AccountState, asking?: DeviceState): void {
   const signedIn = new Set(sessions.of(account.id).map(({ device }) => device))
-  const limit = settings.device_limit
-  if (!(asking && signedIn.has(asking)) && signedIn.size >= limit) {
-    throw refuse(409, 'device_limit', { params: { limit } })
-  }
+  if (!(asking && signedIn.has(asking))) insistBelow(limits, 'devices_per_account', signedIn.size)
 }
 
 export const newDevice = (
@@ -64,7 +62,7 @@ export function signIn(
   method: SignInMethod,
   { profile, kind }: SignInOptions = {},
 ): SignInReply {
-  const { sessions, hub, now } = household
+  const { sessions, hub, notify, now } = household
   const bearer = call.body.token_delivery === 'bearer'
   const key = (bearer ? call.body.device_key : deviceKeyOf(call.headers, call.root)) ?? randomToken()
   const known = account.devices.find((device) => device.key === key)
@@ -86,8 +84,11 @@ export function signIn(
     new_device: !known && account.devices.length > 1,
   })
   hub.send(account.id, { type: 'devices.changed' })
+  const origin = { device: device.name, ip: call.ip }
+  if (method === 'signin_link') notify(account, 'signin.mailed_link', origin)
+  else if (session.new_device) notify(account, 'signin.new_device', origin)
 
-  const reply = { account: accountView(session, call.root) }
+  const reply = { account: accountView(session, call.root, household.settings) }
   if (bearer) return { ...reply, tokens: sessions.tokens(session), device_key: key }
   // The browser forgets the sign-in it held until now.
   const replaced = browserSession(call.headers, call.root, household)

@@ -32,6 +32,8 @@ export interface Entry {
   art: string
   hdr?: boolean
   airing?: boolean
+  /** A lighter copy was prepared, or removed; else it has one when its file counts several versions. */
+  has_copy?: boolean
   /** Seasons, episodes, albums or tracks, in their order. */
   children: Entry[]
   /** Seasons that exist but are not here. */

@@ -89,7 +89,7 @@ export function filmEntry(facts: FilmFacts, now: number): Entry {
   const uhd = (year > 2012 || year < 1930) && random.chance(0.45)
   const hdr = uhd && random.chance(0.6)
   const bare = random.chance(0.012)
-  const score = Math.round((facts.cast ? random.between(7.1, 8.7) : 5.2 + 3.6 * random()) * 10) / 10
+  const score = Math.round((facts.cast ? random.between(7.1, 8.7) : 4.4 + 4.4 * random()) * 10) / 10
   const item: LibraryItem = {
     id,
     kind: 'film',

@@ -249,7 +249,7 @@ describe('the passkeys', () => {
     await expect.element(panel.getByRole('alert')).not.toBeInTheDocument()
   })
 
-  test('a name that was refused can be sent again', async () => {
+  test('a refused name ends the editing, is said, and can be given again', async () => {
     let refused: Response | undefined = refusal(500, 'internal')
     const { table, last } = await open({
       'GET /me/passkeys': { items: [passkey] },
@@ -262,9 +262,27 @@ describe('the passkeys', () => {
     await expect.element(section('Passkeys').getByRole('alert')).toBeVisible()
     refused = undefined
     table['GET /me/passkeys'] = { items: [{ ...passkey, name: 'Laptop' }] }
+    await button('Rename passkey Phone').click()
+    await page.getByLabelText('Name of the passkey').fill('Laptop')
     await section('Passkeys').getByRole('button', { name: 'Save' }).click()
     await expect.element(button('Rename passkey Laptop')).toHaveFocus()
     expect(last('PATCH /me/passkeys/k')).toEqual({ name: 'Laptop' })
+  })
+
+  test('a saved name does not close the row that was opened meanwhile', async () => {
+    const other = { ...passkey, id: 'o', name: 'Tablet' }
+    const { table } = await open({
+      'GET /me/passkeys': { items: [passkey, other] },
+      'PATCH /me/passkeys/k': () => undefined,
+    })
+    await button('Rename passkey Phone').click()
+    const list = deferred<object>()
+    table['GET /me/passkeys'] = () => list.promise
+    await section('Passkeys').getByRole('button', { name: 'Save' }).click()
+    await button('Rename passkey Tablet').click()
+    list.resolve({ items: [{ ...passkey, name: 'Laptop' }, other] })
+    await expect.element(button('Rename passkey Laptop')).toBeVisible()
+    await expect.element(page.getByLabelText('Name of the passkey')).toHaveValue('Tablet')
   })
 })
 

@@ -71,18 +71,19 @@ export class Passkeys extends PanelState {
   }
 
   async rename(id: string): Promise<void> {
-    const done = await this.#run(async () => {
+    if (this.busy) return
+    await this.#run(async () => {
       await passkeysApi().rename(id, this.name)
       return { key: 'auth.passkey.renamed' }
     })
-    if (done) this.renaming = undefined
+    // Another row may have been opened while the list was read.
+    if (this.renaming === id) this.renaming = undefined
   }
 
-  async #run(action: () => Promise<Message>): Promise<boolean> {
-    if (this.busy) return false
-    const done = await this.change(action, (error) => this.#explain(error))
+  async #run(action: () => Promise<Message>): Promise<void> {
+    if (this.busy) return
+    await this.change(action, (error) => this.#explain(error))
     await this.list.load()
-    return done
   }
 
   #explain(error: unknown): Message {

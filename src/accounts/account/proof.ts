@@ -4,6 +4,12 @@ import type { EmailStatus, PasskeyAssertion } from '../records.ts'
 /** How the account proves itself for a change: `fresh` needs nothing more, `stale` a new sign-in. */
 export type ProofKind = 'password' | 'passkey' | 'fresh' | 'stale'
 
+/** What a change adds to its request; nothing after a fresh sign-in. */
+export interface AccountProof {
+  password?: string
+  passkey?: PasskeyAssertion
+}
+
 export function accountProofKind(status: EmailStatus | undefined): ProofKind | undefined {
   if (!status) return
   if (status.password) return 'password'

@@ -2,7 +2,7 @@ import { hasCode, type Message } from '#core/api/errors.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import { isUnauthorized } from '../signin/checks.ts'
 import { PanelState } from './panel.svelte.ts'
-import { PasskeyRefused, passkeyProof } from './proof.ts'
+import { type AccountProof, PasskeyRefused, passkeyProof } from './proof.ts'
 import type { Protection } from './protection.svelte.ts'
 
 /** A change that the server makes only for who proves to own the account. */
@@ -28,7 +28,7 @@ export abstract class ProvenForm extends PanelState {
   protected abstract refused(error: unknown): Message | undefined
 
   /** The proof as most requests carry it. */
-  protected given = (passkey?: PasskeyAssertion): { passkey?: PasskeyAssertion; password?: string } =>
+  protected given = (passkey?: PasskeyAssertion): AccountProof =>
     passkey ? { passkey } : this.password ? { password: this.password } : {}
 
   start(): void {

@@ -1,7 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
+import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import ProfileEditor from './ProfileEditor.svelte'
 
 test('saving leads to what is wrong, however far up it stands', async () => {
@@ -17,4 +20,34 @@ test('saving leads to what is wrong, however far up it stands', async () => {
   await page.getByLabelText('PIN', { exact: true }).fill('12')
   await save.click()
   await expect.element(page.getByLabelText('PIN', { exact: true })).toHaveFocus()
+})
+
+const mia = { id: 'm', name: 'Mia', color: '#6c8cff', kids: false, has_pin: false, selected: false }
+
+async function renameMia() {
+  await i18n.ensure('profiles', 'server')
+  const onclose = vi.fn()
+  const screen = await render(ProfileEditor, { profile: mia, onclose })
+  await page.getByLabelText('Name').fill('Mila')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  return { ...screen, onclose }
+}
+
+test('a change is saved even when the list cannot be read afterwards', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  answerApi({ 'PATCH /profiles/m': mia, 'GET /profiles': refusal(500, 'internal') })
+  const { onclose } = await renameMia()
+  await vi.waitFor(() => expect(onclose).toHaveBeenCalledOnce())
+  expect(page.getByRole('alert').query()).toBeNull()
+})
+
+test('a save that outlasts its editor reads the list again and closes nothing', async () => {
+  const saved = deferred<object>()
+  const mila = { ...mia, name: 'Mila' }
+  answerApi({ 'PATCH /profiles/m': () => saved.promise, 'GET /profiles': { items: [mila], max: 5 } })
+  const { onclose, unmount } = await renameMia()
+  await unmount()
+  saved.resolve(mila)
+  await expect.poll(() => profileState.items).toEqual([mila])
+  expect(onclose).not.toHaveBeenCalled()
 })

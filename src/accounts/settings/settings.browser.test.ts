@@ -13,6 +13,7 @@ import SettingsEntry from './SettingsEntry.svelte'
 
 const anna: Profile = { id: 'a', name: 'Anna', color: '#6c8cff', kids: false, has_pin: true, selected: true }
 const max: Profile = { ...anna, id: 'm', name: 'Max', kids: true, rating_cap: '6+', selected: false }
+const noChoices = { kinds: [], email_available: true, timezone: '', push_devices: 0 }
 const unprotected = { signin_code: false, password_signin: true, has_password: true, proofs: ['password'] }
 
 const link = (name: string | RegExp) => page.getByRole('link', { name })
@@ -22,7 +23,7 @@ const signIn = (role: string, sessionId = 's') =>
   session.signedIn({ id: 'a', session_id: sessionId, email: 'anna@example.org', role } as Account)
 
 async function open(routeId: string, answers: Parameters<typeof answerApi>[0] = {}) {
-  const sent = answerApi({ 'GET /me/security': unprotected, ...answers })
+  const sent = answerApi({ 'GET /me/security': unprotected, 'GET /me/notifications/prefs': noChoices, ...answers })
   await render(SettingsEntry, { props: { route: routeById(routeId) as NonNullable<ReturnType<typeof routeById>> } })
   return sent
 }

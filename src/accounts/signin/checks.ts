@@ -1,9 +1,10 @@
 import { ApiError, type Message } from '#core/api/errors.ts'
+import { emailPattern } from '../email-pattern.ts'
 
 export function checkEmail(value: string): Message | undefined {
   const email = value.trim()
   if (!email) return { key: 'auth.error.emailRequired' }
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return { key: 'auth.error.emailInvalid' }
+  if (!emailPattern.test(email)) return { key: 'auth.error.emailInvalid' }
   return
 }
 

@@ -36,6 +36,7 @@ test('the system browser signs in for the provider that was started last', async
     },
     async onReturn(callback: (query: string) => void) {
       back = callback
+      return () => {}
     },
   }
   const oidc = shellOidc(shell, api<AccountsClient>())

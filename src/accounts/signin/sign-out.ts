@@ -16,8 +16,21 @@ async function leave(address: string): Promise<void> {
   session.anonymous()
 }
 
-/** The one way out. Throws when the server did not end the session; nothing has changed then. */
-export const signOut = (): Promise<void> => leave('/signin')
+async function turnPushOff(): Promise<void> {
+  if (globalThis.Notification?.permission !== 'granted') return
+  const [{ disable }, { createPushApi }] = await Promise.all([
+    import('#notifications/push-client.ts'),
+    import('#notifications/api.ts'),
+  ])
+  await disable(createPushApi())
+}
+
+/** The one way out. Throws when the server did not end the session; the user then stays signed in, without push. */
+export async function signOut(): Promise<void> {
+  // While the session still holds. Its failure must not keep anybody signed in.
+  await turnPushOff().catch(() => {})
+  await leave('/signin')
+}
 
 /**
  * For actions that need a fresh sign-in: a link to the sign-in page alone would lead straight back,

@@ -36,10 +36,10 @@ export const createLibraryApi = (client: ApiClient<LibraryExchanges> = api()) =>
 
 let cached: { scope: string; libraries: Promise<Library[]> } | undefined
 
-/** The libraries of the current profile, asked for once; `afresh` asks again. */
-export function listLibraries(afresh = false): Promise<Library[]> {
+/** The libraries of the current profile, asked for once; `force` asks again. */
+export function listLibraries(force = false): Promise<Library[]> {
   const scope = scopeKey()
-  if (!afresh && cached?.scope === scope) return cached.libraries
+  if (!force && cached?.scope === scope) return cached.libraries
   const libraries = createLibraryApi()
     .libraries()
     .then(({ items }) => items)

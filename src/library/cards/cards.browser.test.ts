@@ -5,6 +5,7 @@ import { takeTileTarget } from '#core/app/screen-memory.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { offline } from '#offline/offline.svelte.ts'
+import { downloadRecord } from '#offline/testing.ts'
 import { setWatchedOverride } from '../actions/overrides.svelte.ts'
 import type { LibraryItem } from '../records.ts'
 import Card from './Card.svelte'
@@ -82,9 +83,10 @@ test('a catalogue card shows its score and leads to the library when it can', as
 })
 
 test('the pill says how far a download is, where there can be one', async () => {
-  vi.spyOn(offline, 'find').mockReturnValue({ key: 'k', itemId: 'f', state: 'paused', bytesDone: 30, size: 100 })
+  vi.spyOn(offline, 'find').mockReturnValue(downloadRecord({ state: 'paused', bytesDone: 30, size: 100 }))
+  const supported = vi.spyOn(offline, 'supported', 'get').mockReturnValue(false)
   expect((await render(DownloadStatePill, { id: 'f' })).container.textContent).toBe('')
-  vi.spyOn(offline, 'supported', 'get').mockReturnValue(true)
+  supported.mockReturnValue(true)
   const start = vi.spyOn(offline, 'start').mockResolvedValue()
   expect((await render(DownloadStatePill, { id: 'f' })).container.textContent?.trim()).toBe('Downloading 30%')
   expect(start).toHaveBeenCalledTimes(1)

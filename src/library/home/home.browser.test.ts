@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { settled } from '#core/app/milestones.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
@@ -8,6 +8,7 @@ import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import type { ItemMenuRequest } from '../actions/subject.ts'
 import type { HomeEntry, HomeRow } from '../records.ts'
+import { homeRefreshMs } from '../refresh.ts'
 import HomeScreen from './Home.svelte'
 import { Home } from './home.svelte.ts'
 
@@ -28,6 +29,8 @@ const row = (kind: string, items: HomeEntry[], more: Partial<HomeRow> = {}): Hom
 const resume = { position_s: 3600, duration_s: 5400, updated_at: '', thread: [] }
 const names = (container: Element, selector: string) =>
   [...container.querySelectorAll(selector)].map((element) => element.textContent?.trim())
+
+const focusedCard = () => document.activeElement?.closest('a')?.dataset.id
 
 const open = async () => {
   const screen = await render(HomeScreen, { route: routeById('home') as never })
@@ -69,7 +72,7 @@ test('two rows stand first, the others follow, and then the page has settled', a
   expect(names(hero as Element, 'a')).toEqual(['Continue from 1:00:00', ''])
   hero?.querySelector('a')?.dispatchEvent(new KeyboardEvent('keydown', { key: 'm', bubbles: true, cancelable: true }))
   expect(itemMenu.request).toMatchObject({ subject: { id: 'Salt' }, continuing: true })
-  expect(names(container, 'section:first-of-type .name')).toEqual(['Embers'])
+  expect(names(container, '[aria-labelledby=home-continue] .name')).toEqual(['Embers'])
   expect(container.querySelector('section .card')?.getAttribute('href')).toBe('/play/Embers')
 })
 
@@ -98,6 +101,7 @@ test('a row brings its next titles, also after a failure, and each only once', a
   await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a', 'b', 'c']))
   expect(container.querySelector('[role=alert]')).toBeNull()
   expect(names(container, 'button')).not.toContain('Show more')
+  await expect.poll(focusedCard).toBe('c')
 })
 
 test('a dismissed recommendation goes, whichever page of the inbox holds it', async () => {
@@ -116,6 +120,7 @@ test('a dismissed recommendation goes, whichever page of the inbox holds it', as
   await dismiss.first().click()
   await vi.waitFor(() => expect(names(container, '.name')).toEqual(['b']))
   expect(sent.at(-1)?.call).toBe('DELETE /me/recommendations/r')
+  expect(focusedCard()).toBe('b')
   // The inbox knows nothing of this one any more.
   await dismiss.click()
   await vi.waitFor(() => expect(container.querySelector('.name')).toBeNull())
@@ -168,6 +173,46 @@ test('an older answer never replaces a newer one', async () => {
   answers[0]?.([row('old', [])])
   await loads[0]
   expect(home.rows?.[0]?.id).toBe('new')
+})
+
+test('rows that arrive end the failure of an older load', async () => {
+  const answers: ((answer: object) => void)[] = []
+  answerApi({ [ROWS]: () => new Promise((resolve) => answers.push(resolve)) })
+  const home = new Home()
+  const loads = [home.load(), home.load()]
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  answers[0]?.(refusal(500, 'internal'))
+  await loads[0]
+  answers[1]?.({ rows: [] })
+  await loads[1]
+  expect([home.rows, home.error]).toEqual([[], undefined])
+})
+
+test('the focus stays with its title while friends come and change places', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  let watched = ['a', 'b']
+  answerApi({
+    [ROWS]: () => ({
+      rows: [
+        row(
+          'friends',
+          watched.map((id) => entry(id)),
+        ),
+      ],
+    }),
+  })
+  const { container } = await open()
+  container.querySelector<HTMLElement>('a[data-id=a]')?.focus()
+  for (watched of [
+    ['c', 'a', 'b'],
+    ['c', 'b', 'a'],
+    ['a', 'c', 'b'],
+  ]) {
+    await vi.advanceTimersByTimeAsync(homeRefreshMs)
+    await vi.waitFor(() => expect(names(container, '.name')).toEqual(watched))
+    expect(focusedCard()).toBe('a')
+  }
 })
 
 test('friends are followed, except by children and behind the layout sheet', async () => {

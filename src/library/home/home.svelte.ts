@@ -29,6 +29,7 @@ export class Home {
       const { rows } = await homeApi().rows()
       if (!isNews()) return
       this.rows = rows
+      this.error = undefined
       this.loads++
     } catch (error) {
       if (isNews()) this.error = error

@@ -1,6 +1,6 @@
 import { homeApi } from '../api/home.ts'
 import type { HomeEntry, HomeRow } from '../records.ts'
-import { mergeEntries } from './rows.ts'
+import { distinctCards, mergeEntries } from './rows.ts'
 
 /** One row with the further pages and dismissals since it was loaded. */
 export class RowEntries {
@@ -17,7 +17,7 @@ export class RowEntries {
   }
 
   #continuing = $derived.by(() => this.#row().kind === 'continue')
-  #all = $derived.by(() => mergeEntries(this.#row().items, this.#further, this.#continuing))
+  #all = $derived.by(() => distinctCards(mergeEntries(this.#row().items, this.#further, this.#continuing)))
   visible = $derived(this.#all.filter(({ item }) => !this.#dismissed.includes(item.id)))
   cursor = $derived.by(() => (this.#next ?? { cursor: this.#row().next_cursor }).cursor)
 

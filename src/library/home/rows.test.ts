@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { cleanupTitlePath } from '../cleanup-path.ts'
 import type { HomeEntry, HomeLayoutRow, HomeRow, LeavingSoonEntry } from '../records.ts'
 import { moveRow, toggleHidden } from './layout.ts'
-import { byDeleteAt, leavingSoonPath, mergeEntries, mergeFriendsRow } from './rows.ts'
+import { byDeleteAt, mergeEntries, mergeFriendsRow } from './rows.ts'
 
 const film = (id: string): HomeEntry => ({ item: { id, kind: 'film', name: id } })
 const episode = (id: string, series_id?: string): HomeEntry => ({ item: { id, kind: 'episode', name: id, series_id } })
@@ -54,8 +55,8 @@ test('titles that leave soon come in their order and open on their page', () => 
     entry('a/b', 'movie', '2026-03-03'),
     entry('s', 'series', '2026-03-03'),
   ]
-  expect(byDeleteAt(entries).map(leavingSoonPath)).toEqual(['/film/a%2Fb', '/series/s', '/film/late'])
+  expect(byDeleteAt(entries).map(cleanupTitlePath)).toEqual(['/film/a%2Fb', '/series/s', '/film/late'])
   expect(entries[0]?.item_id).toBe('late')
   // The word comes from the server, and every object inherits this one.
-  expect(leavingSoonPath({ kind: 'toString' as 'movie', item_id: 'x' })).toBeUndefined()
+  expect(cleanupTitlePath({ kind: 'toString' as 'movie', item_id: 'x' })).toBeUndefined()
 })

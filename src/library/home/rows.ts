@@ -1,8 +1,4 @@
-import { itemPath } from '#core/ui/text.ts'
 import type { HomeEntry, HomeRow, LeavingSoonEntry } from '../records.ts'
-
-/** How often what friends watch is read again. */
-export const homeRefreshMs = 30_000
 
 /** What makes two entries the same; the continue row shows one episode of a series. */
 const keyOf = ({ item }: HomeEntry, bySeries: boolean) =>
@@ -13,6 +9,13 @@ export function mergeEntries(shown: readonly HomeEntry[], page: readonly HomeEnt
   const keys = new Set(shown.map((entry) => keyOf(entry, bySeries)))
   return [...shown, ...page.filter((entry) => !keys.has(keyOf(entry, bySeries)))]
 }
+
+/** Tells the cards of a row apart: two friends may watch the same film. */
+export const cardKey = ({ item, friend }: HomeEntry): string => `${item.id}:${friend?.profile_id ?? ''}`
+
+export const distinctCards = (entries: readonly HomeEntry[]): HomeEntry[] => [
+  ...new Map(entries.map((entry) => [cardKey(entry), entry])).values(),
+]
 
 const isFriends = ({ kind }: HomeRow) => kind === 'friends'
 
@@ -26,10 +29,6 @@ export function mergeFriendsRow(shown: HomeRow[], fresh: readonly HomeRow[]): Ho
   const before = shown.findIndex(({ id }) => id === fresh[next - 1]?.id)
   return [...shown.slice(0, before + 1), row, ...shown.slice(before + 1)]
 }
-
-/** The page of a title that the library cleanup will delete. */
-export const leavingSoonPath = ({ kind, item_id: id }: Pick<LeavingSoonEntry, 'kind' | 'item_id'>) =>
-  itemPath({ kind: kind === 'movie' ? 'film' : kind, id })
 
 export const byDeleteAt = (entries: readonly LeavingSoonEntry[]): LeavingSoonEntry[] =>
   [...entries].sort((a, b) => Date.parse(a.delete_at) - Date.parse(b.delete_at))

@@ -9,11 +9,13 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { offline } from '#offline/offline.svelte.ts'
-import type { DownloadRecord } from '#offline/records.ts'
+import { downloadRecord } from '#offline/testing.ts'
 import { music } from '#playback/music/music.ts'
 import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
-import { borrowed } from './borrowed.ts'
 import ItemMenu from './ItemMenu.svelte'
+
+const sheet = vi.hoisted(() => vi.fn())
+vi.mock('#playback/devices/HandoffSheet.svelte', () => ({ default: sheet }))
 
 await i18n.ready()
 await i18n.ensure('browse', 'social', 'discover')
@@ -61,6 +63,7 @@ test('a begun film offers everything that fits, in order', async () => {
   expect(menu.entries()).toEqual([
     'Continue',
     'Watch from the start',
+    'Download to Orvan',
     'Mark watched',
     'Watch later',
     'Favourite',
@@ -74,7 +77,7 @@ test('a begun film offers everything that fits, in order', async () => {
     'Delete from library…',
   ])
   signIn('member', true)
-  await vi.waitFor(() => expect(menu.entries()).toHaveLength(8))
+  await vi.waitFor(() => expect(menu.entries()).toHaveLength(9))
 })
 
 test('a mark shows in the next menu, although its opener still has the old title', async () => {
@@ -86,7 +89,7 @@ test('a mark shows in the next menu, although its opener still has the old title
   expect(menu.calls()).toEqual([`POST /items/${subject.id}/watched`])
   expect(menu.onchange).toHaveBeenCalledOnce()
   await menu.unmount()
-  expect((await open(subject)).entries().slice(0, 2)).toEqual(['Play', 'Mark unwatched'])
+  expect((await open(subject)).entries().slice(0, 3)).toEqual(['Play', 'Download to Orvan', 'Mark unwatched'])
 })
 
 test('marks wait for the server and turn around; one it cannot tell of counts as off', async () => {
@@ -145,8 +148,7 @@ test.each([
     { id: 'e', title: 'Salt', position: 0 },
   ],
 ])('on another device %s', async (_, subject, chosen) => {
-  const sheet = vi.fn()
-  vi.spyOn(borrowed, 'device').mockResolvedValue({ default: sheet as never })
+  sheet.mockClear()
   const menu = await open(subject, { [`GET /items/${subject.id}`]: { next_episode_id: 'e' } })
   await menu.press('Watch on another device')
   await vi.waitFor(() => expect(sheet).toHaveBeenCalled())
@@ -206,9 +208,8 @@ test('a title of the catalogue can be opened and asked for', async () => {
 })
 
 test('a download that is not complete is not called downloaded', async () => {
-  const record: DownloadRecord = { key: 'k', itemId: 'f', state: 'failed', bytesDone: 3, size: 100 }
+  const record = downloadRecord({ state: 'failed', bytesDone: 3, size: 100 })
   vi.spyOn(offline, 'find').mockReturnValue(record)
-  vi.spyOn(offline, 'supported', 'get').mockReturnValue(true)
   const menu = await open(film())
   expect(menu.entries()[1]).toBe('Downloading 3%')
   await menu.press('Downloading 3%')

@@ -22,7 +22,6 @@ import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
 import { isWatched } from '../actions/watched.ts'
 import { homeApi } from '../api/home.ts'
 import { createLibraryApi } from '../api/library.ts'
-import { borrowed } from './borrowed.ts'
 
 const requestKind = ({ kind }: MenuSubject): RequestKind => (kind === 'album' || kind === 'series' ? kind : 'film')
 
@@ -67,7 +66,7 @@ export class Menu {
   )
   readonly actions = $derived.by((): ItemAction[] => {
     const { requestMissing, continuing } = this.request
-    const own = itemActions(this.subject, this.#context, { continuing }).filter((action) => this.#isThere(action))
+    const own = itemActions(this.subject, this.#context, { continuing })
     return requestMissing && this.#context.request ? ['request', ...own] : own
   })
 
@@ -106,13 +105,6 @@ export class Menu {
       .privateTitles()
       .then(({ item_ids }) => item_ids.includes(id), no)
       .then((on) => (this.private = on))
-  }
-
-  /** This build has the sheet that the action needs. */
-  #isThere(action: ItemAction): boolean {
-    if (action === 'download')
-      return !!this.downloaded || !!borrowed[this.subject.kind === 'series' ? 'rule' : 'download']
-    return action === 'downloadFile' || action === 'device' ? !!borrowed[action] : true
   }
 
   /** Its entry does nothing more, but keeps the focus: it is the one that tells what happened. */
@@ -177,23 +169,28 @@ export class Menu {
         return this.#show(() => import('./RecommendSheet.svelte'), { id, name })
       case 'share':
         return this.#show(() => import('./ShareSheet.svelte'), {
-          ...{ id, name, parts: request.scope ?? [] },
+          ...{ id, name, scope: request.scope ?? [] },
           watchable: kind === 'film' || kind === 'episode' || kind === 'series',
         })
       case 'delete':
         return this.#show(() => import('./DeleteSheet.svelte'), { subject, onchange: request.onchange })
       case 'download': {
         if (this.downloaded) return this.#step(() => this.#go('/trip'))
-        if (kind === 'series') return this.#show(borrowed.rule, { seriesId: id, name })
+        if (kind === 'series') return this.#show(() => import('#offline/RuleSheet.svelte'), { seriesId: id, name })
         const { imageRef, runtimeS } = subject
-        return this.#show(borrowed.download, { card: { id, name, kind, imageRef, runtimeS }, bare: true })
+        const card = { id, name, kind, imageRef, runtimeS }
+        return this.#show(() => import('#offline/DownloadButton.svelte'), { card, bare: true })
       }
       case 'downloadFile':
-        return this.#show(borrowed.downloadFile, { id, name, season: subject.seasonId }, 'fileDownloads.failed')
+        return this.#show(
+          () => import('#offline/FileDownloadSheet.svelte'),
+          { id, name, season: subject.seasonId },
+          'fileDownloads.failed',
+        )
       case 'device':
         return this.#try(async () => {
           const chosen = await handoffChoice(subject)
-          await this.#open(borrowed.device, { chosen })
+          await this.#open(() => import('#playback/devices/HandoffSheet.svelte'), { chosen })
         })
     }
   }
@@ -210,13 +207,12 @@ export class Menu {
     if (!this.#closed) router.go(path)
   }
 
-  #show<Props extends object>(load: Load<Props> | undefined, props: Props, failure?: string): Promise<boolean> {
+  #show<Props extends object>(load: Load<Props>, props: Props, failure?: string): Promise<boolean> {
     return this.#try(() => this.#open(load, props), failure)
   }
 
-  async #open<Props extends object>(load: Load<Props> | undefined, props: Props): Promise<void> {
-    const View = (await load?.())?.default as Component<Closing> | undefined
-    if (View) this.sheet = { View, props }
+  async #open<Props extends object>(load: Load<Props>, props: Props): Promise<void> {
+    this.sheet = { View: (await load()).default as Component<Closing>, props }
   }
 
   /** Closes the menu when the work is done; by then it may be another one that is open. */

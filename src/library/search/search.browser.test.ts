@@ -3,9 +3,11 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { PagedList } from '#core/lists/paged-list.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import type { LibraryItem, SearchHit } from '../records.ts'
+import { LiveSearch } from './live.svelte.ts'
 import Search from './Search.svelte'
 
 await i18n.ready()
@@ -49,7 +51,21 @@ test('typing sends what is left when it pauses, and old results stay until the n
   await vi.waitFor(() => expect(screen.names()).toEqual(['Alphabet']))
 })
 
-test('an answer that comes too late is dropped, also after Enter has searched at once', async () => {
+test('a search that was given up shows nothing, not even that it ended', async () => {
+  const newest = deferred<object>()
+  const sent = answerApi({ [path('a')]: page(hit('Atlas')), [path('ab')]: () => newest.promise })
+  const load = vi.spyOn(PagedList.prototype, 'load')
+  const live = new LiveSearch()
+  live.set('a', true)
+  live.set('ab', true)
+  await load.mock.results[0]?.value
+  await vi.waitFor(() => expect(sent.at(-1)?.call).toBe(path('ab')))
+  expect([live.shown, live.loading]).toEqual([undefined, true])
+  newest.resolve(page(hit('Abbey')))
+  await expect.poll(() => live.shown?.q).toBe('ab')
+})
+
+test('Enter searches at once, and not again for what is shown', async () => {
   const slow = deferred<object>()
   const asked = deferred()
   const late = () => {

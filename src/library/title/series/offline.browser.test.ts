@@ -54,16 +54,15 @@ test('only devices of the profile that take downloads can be chosen', async () =
 
 test('a series says by which rule its episodes are kept, where downloads are possible', async () => {
   const series = { seriesId: 'tide', name: 'Tide', seasons: [] }
+  const supported = vi.spyOn(offline, 'supported', 'get').mockReturnValue(false)
   const { container } = await render(OfflineRuleCard, series)
   expect(container.textContent?.trim()).toBe('')
 
-  const { supported } = offline
-  Object.assign(offline, { supported: true })
+  supported.mockReturnValue(true)
   const rule = { series_id: 'tide', series_name: 'Tide', keep: '3', preset: 'phone', wifi_only: true }
   vi.spyOn(offline, 'ruleFor').mockReturnValue({ ...rule, delete_watched: false, blocked: true })
   const shown = await render(OfflineRuleCard, series)
   await expect.element(shown.getByText('Keeping the next 3 episodes')).toBeVisible()
   await expect.element(shown.getByText('720p, for a phone, Wi-Fi only, watched ones stay')).toBeVisible()
   await expect.element(shown.getByRole('alert')).toHaveTextContent('The download limit was reached')
-  Object.assign(offline, { supported })
 })

@@ -198,14 +198,13 @@ describe('a watched mark', () => {
         },
       },
     })
-    const { supported, status } = offline
-    const queue = vi.spyOn(offline, 'queue')
+    const queue = vi.spyOn(offline, 'queue').mockReturnValue()
     const { getByRole } = await open()
-    Object.assign(offline, able)
+    vi.spyOn(offline, 'supported', 'get').mockReturnValue(able.supported)
+    vi.spyOn(offline, 'status', 'get').mockReturnValue(able.status)
     await getByRole('button', { name: mark }).first().click()
     if (kept) await vi.waitFor(() => expect(queue).toHaveBeenCalledWith({ kind: 'watched', itemId: 's1e1' }))
     else await expect.element(getByRole('alert')).toHaveTextContent('The mark was not saved.')
     expect(queue).toHaveBeenCalledTimes(kept)
-    Object.assign(offline, { supported, status })
   })
 })

@@ -34,6 +34,8 @@ export class Series {
   #generation = 0
   #markSeq = 0
   #inFlight = 0
+  /** Ends when every mark so far has been answered. */
+  #marksSent: Promise<unknown> | undefined
   /** A mark that the server refused still shows. */
   #markFailed = false
   #enqueue = watchedQueue((id, watched) => this.#send(id, watched))
@@ -67,8 +69,12 @@ export class Series {
 
   async #read(generation: number): Promise<void> {
     try {
+      const markSeq = this.#markSeq
+      if (this.#inFlight > 0) await this.#marksSent
       const seasons = await readSeasons(this.#id)
       if (generation !== this.#generation) return
+      // The answer may be older than a mark made meanwhile.
+      if (markSeq !== this.#markSeq) return this.#read(generation)
       this.seasons = seasons
       if (!seasons.some(({ card }) => card.id === this.#chosen)) {
         this.#chosen = seasons.find(({ episodes }) => episodes.some(({ id }) => id === this.upNext?.id))?.card.id
@@ -93,8 +99,10 @@ export class Series {
         : marked
       return { ...each, episodes }
     })
+    const sending = this.#enqueue((episode ?? season.card).id, watched)
+    this.#marksSent = Promise.allSettled([this.#marksSent, sending])
     try {
-      await this.#enqueue((episode ?? season.card).id, watched)
+      await sending
     } catch {
       this.#markFailed = true
       this.markError = true

@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import type { SeasonEpisodes } from '../../seasons.ts'
+import type { Title } from '../title.svelte.ts'
+import { Series } from './series.svelte.ts'
+
+/** A series whose server refuses to mark the first episode, and can hold back one reading of the episodes. */
+async function open() {
+  const watched = new Set<string>()
+  let held: { asked: () => void; until: Promise<void> } | undefined
+  answerApi({
+    'GET /items/tide': { id: 'tide', kind: 'series' },
+    'GET /items/tide/children': { items: [{ id: 's1', kind: 'season', season_number: 1 }] },
+    'GET /items/s1/children': async () => {
+      const items = ['e1', 'e2'].map((id) => ({ id, kind: 'episode', watch: { watched: watched.has(id) } }))
+      const hold = held
+      held = undefined
+      hold?.asked()
+      await hold?.until
+      return { items }
+    },
+    'POST /items/e1/watched': refusal(500, 'internal'),
+    'POST /items/e2/watched': () => void watched.add('e2'),
+  })
+  const series = new Series({ item: { id: 'tide' }, update: vi.fn() } as unknown as Title)
+  await series.load()
+  const season = () => series.season as SeasonEpisodes
+  return {
+    series,
+    mark: (index: number) => series.mark(season(), true, season().episodes[index]),
+    seen: () => season().episodes.flatMap(({ id, watch }) => (watch?.watched ? id : [])),
+    holdReading() {
+      const [asked, released] = [deferred(), deferred()]
+      held = { asked: asked.resolve, until: released.promise }
+      return { asked: asked.promise, release: released.resolve }
+    },
+  }
+}
+
+test.each(['a reload', 'the reading after a refused mark'])('%s does not undo a newer mark', async (older) => {
+  const { series, mark, seen, holdReading } = await open()
+  const { asked, release } = holdReading()
+  const reading = older === 'a reload' ? series.load() : mark(0)
+  await asked
+  await mark(1)
+  release()
+  await reading
+  expect(seen()).toEqual(['e2'])
+})
