@@ -1,12 +1,10 @@
-import { hasMessage, translate } from '#core/i18n/i18n.svelte.ts'
+import { translate } from '#core/i18n/i18n.svelte.ts'
+import { presetLabelKey } from './presets.ts'
 import type { OfflineRule } from './records.ts'
 
 /** How a rule is worded; the texts are in the `browse` namespace. */
 
-export function presetLabel(preset: string): string {
-  const key = `offline.preset.${preset}`
-  return translate(hasMessage(key) ? key : 'offline.preset.custom')
-}
+export const presetLabel = (preset: string): string => translate(presetLabelKey(preset))
 
 /** "the next 3 episodes" */
 export const keepText = (keep: string): string =>

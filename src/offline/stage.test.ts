@@ -1,15 +1,10 @@
 import { expect, test } from 'vitest'
 import type { DownloadRecord } from './records.ts'
 import { downloadLabel, downloadStage } from './stage.ts'
+import { downloadRecord } from './testing.ts'
 
-const record = (more: Partial<DownloadRecord>): DownloadRecord => ({
-  key: 'k',
-  itemId: 'i',
-  state: 'downloading',
-  bytesDone: 0,
-  size: 200,
-  ...more,
-})
+const record = (more: Partial<DownloadRecord>): DownloadRecord =>
+  downloadRecord({ state: 'downloading', size: 200, ...more })
 
 test('the stage follows the bytes, then the server’s preparation', () => {
   expect(downloadStage(record({ state: 'ready' }))).toEqual({ stage: 3, share: 1 })

@@ -1,5 +1,23 @@
 import type { Message } from '#core/api/client.ts'
-import type { DownloadRecord } from './records.ts'
+import type { DownloadReason, DownloadRecord } from './records.ts'
+
+/** By the number of the stage; these and the reasons are in the `screens` namespace. */
+export const stageKeys = [
+  'offline.stage.queued',
+  'offline.stage.preparing',
+  'offline.stage.downloading',
+  'offline.stage.ready',
+] as const
+
+export const reasonKeys: Record<DownloadReason, string> = {
+  no_space: 'offline.reason.no_space',
+  network: 'offline.reason.network',
+  user: 'offline.reason.user',
+  integrity: 'offline.reason.integrity',
+  gone: 'offline.reason.gone',
+  evicted: 'offline.reason.evicted',
+  wifi: 'offline.reason.wifi',
+}
 
 /** The steps from the server's queue (0) over its preparation (1) and the transfer (2) to a title that plays (3). */
 export function downloadStage(
@@ -17,3 +35,6 @@ export function downloadLabel(record: DownloadRecord, bytes?: number): Message {
   if (record.state === 'waiting') return { key: 'offline.preparing' }
   return { key: 'offline.downloading', params: { pct: Math.round(downloadStage(record, bytes).share * 100) } }
 }
+
+/** A title with its second line, where there is room for only one. */
+export const fullName = (title = '', subtitle?: string): string => (subtitle ? `${title}, ${subtitle}` : title)

@@ -1,0 +1,70 @@
+import type { Page } from 'playwright-core'
+import type { Place } from './place.ts'
+
+const DANIEL = 'daniel@orvan.test'
+const SERIES = '/series/atlas-of-the-deep'
+
+const press = (page: Page, name: RegExp) => page.getByRole('button', { name }).first().click()
+
+/** Opens a sheet, and waits for its choices. */
+const sheet = (name: RegExp) => async (page: Page) => {
+  await press(page, name)
+  await page.getByRole('radio').first().waitFor()
+}
+
+async function asFile(page: Page) {
+  await page.locator('[data-testid=download] >> xpath=../following-sibling::button').first().click()
+  await press(page, /^(Download as file|Скачать файлом)$/)
+  await page.getByRole('radio').nth(1).click()
+}
+
+/** The last ones take the network away, so nothing may follow them. */
+export const offline: Place[] = [
+  { name: 'empty', at: '/trip', as: 'marta@orvan.test' },
+  { name: 'presets', at: SERIES, as: DANIEL, open: sheet(/^(Download|Скачать) .*Last Man In/) },
+  { name: 'rule', at: SERIES, as: DANIEL, open: sheet(/^(Set up|Настроить)$/) },
+  { name: 'as-file', at: SERIES, as: DANIEL, open: asFile },
+  { name: 'planner', at: '/trip', as: DANIEL, open: sheet(/^(Pack for a trip|Собрать в дорогу)$/) },
+  { name: 'file', at: '/trip?file=01JB8ZK3M5N7P9Q2R4S6T8V0WX' },
+  {
+    name: 'file-audit',
+    at: '/sharing',
+    open: (page) => press(page, /^(File downloads|Скачивание файлов)$/),
+  },
+  {
+    name: 'downloads',
+    async at({ ask, house: { control } }) {
+      control.setOffline({ prepare_ms: 0 })
+      control.holdJobs({ item_id: 'nosferatu', state: 'preparing' })
+      control.holdJobs({ item_id: 'metropolis', state: 'failed' })
+      const { rows } = await ask('/me/home')
+      const album = rows.find(({ kind }: { kind: string }) => kind === 'new_music').items[0].item.id
+      await ask('/offline/downloads', 'POST', { item_id: album, preset: 'audio_standard' })
+      const rule = { keep: '1', preset: 'data_saver', wifi_only: false, delete_watched: true }
+      await ask('/offline/rules/greyfriars-lane', 'PUT', rule)
+      for (const item_id of ['a-cure-for-echoes', 'metropolis', 'nosferatu']) {
+        await ask('/offline/downloads', 'POST', { item_id, preset: 'data_saver' })
+      }
+      return '/trip'
+    },
+    async open(page) {
+      await page.getByRole('link', { name: /A Cure for Echoes/ }).waitFor()
+      await page.waitForFunction(() => document.querySelectorAll('li[data-state]:not([data-state=ready])').length === 2)
+    },
+  },
+  { name: 'shelf', at: '/home', open: toShelf },
+  {
+    name: 'shelf-album',
+    at: '/home',
+    async open(page) {
+      await toShelf(page)
+      await page.getByTestId('offline-album-card').click()
+    },
+  },
+]
+
+async function toShelf(page: Page) {
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await page.context().setOffline(true)
+  await page.getByTestId('offline-album-card').waitFor()
+}

@@ -1,0 +1,74 @@
+import { ApiError } from '#core/api/client.ts'
+import type { Owner } from './owner.svelte.ts'
+import { background } from './server.ts'
+import { createChain, keep, readKept } from './tools.ts'
+
+const KEY = 'orvan.offline.deletes'
+
+interface Deletion {
+  profileId: string
+  itemId: string
+}
+
+/** Downloads that were deleted here, kept until the server has deleted them too. */
+export class Deletions {
+  readonly #owner: Owner
+  readonly #inTurn = createChain()
+  /** When the server confirmed, by `<profile>/<item>`. */
+  readonly #confirmed = new Map<string, number>()
+
+  constructor(owner: Owner) {
+    this.#owner = owner
+  }
+
+  deletes(): Deletion[] {
+    return (readKept(KEY, Array.isArray) ?? []).filter((entry) => entry?.itemId)
+  }
+
+  queueDelete(profileId: string, itemId: string): void {
+    this.#cancel(profileId, [itemId])
+    keep(KEY, [...this.deletes(), { profileId, itemId }])
+  }
+
+  /** Whether a list that was asked for at that time may still name an item that the user has deleted. */
+  outdates(askedAt: number, profileId: string, itemId: string): boolean {
+    return this.#isPending(profileId, itemId) || (this.#confirmed.get(`${profileId}/${itemId}`) ?? 0) >= askedAt
+  }
+
+  sendDeletes(): Promise<void> {
+    return this.#inTurn(() => this.#flushDeletes())
+  }
+
+  /** Gets items anew while no deletion is on its way, and calls off those that wait for them. */
+  supersede<T>(profileId: string, get: () => Promise<T>, itemIds: (got: T) => string[]): Promise<T> {
+    return this.#inTurn(async () => {
+      const got = await get()
+      this.#cancel(profileId, itemIds(got))
+      return got
+    })
+  }
+
+  async #flushDeletes(): Promise<void> {
+    for (const { profileId, itemId } of this.deletes()) {
+      if (!this.#owner.speaksFor(profileId) || !this.#isPending(profileId, itemId)) continue
+      try {
+        await background().remove(itemId)
+      } catch (error) {
+        if (!(error instanceof ApiError && error.status === 404)) continue
+      }
+      this.#confirmed.set(`${profileId}/${itemId}`, Date.now())
+      this.#cancel(profileId, [itemId])
+    }
+  }
+
+  #isPending(profileId: string, itemId: string): boolean {
+    return this.deletes().some((entry) => entry.profileId === profileId && entry.itemId === itemId)
+  }
+
+  #cancel(profileId: string, itemIds: string[]): void {
+    keep(
+      KEY,
+      this.deletes().filter((entry) => entry.profileId !== profileId || !itemIds.includes(entry.itemId)),
+    )
+  }
+}

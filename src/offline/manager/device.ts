@@ -1,0 +1,12 @@
+import { browserMediaProbe } from '#playback/core/browser-probe.ts'
+import { probeMediaCaps } from '#playback/core/capabilities.ts'
+import type { MediaCaps } from '#playback/records.ts'
+
+export const streamCaps = (): Promise<MediaCaps> => probeMediaCaps(browserMediaProbe(document.createElement('video')))
+
+/** What this device plays from a file. Prepared files are MP4, in which some engines do not know Opus. */
+export async function fileCaps(): Promise<MediaCaps> {
+  const caps = await streamCaps()
+  if (document.createElement('video').canPlayType('audio/mp4; codecs="opus"')) return caps
+  return { ...caps, audio_codecs: caps.audio_codecs.filter((codec) => codec !== 'opus') }
+}

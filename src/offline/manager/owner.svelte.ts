@@ -1,0 +1,65 @@
+import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { serverMeta } from '#core/app/meta.svelte.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
+import type { DownloadRecord } from '../records.ts'
+import { keep, readKept } from './tools.ts'
+
+const PROFILE_KEY = 'orvan.offline.profile'
+const SERVER_KEY = 'orvan.offline.server'
+
+const keptText = (key: string) => readKept(key, (value) => typeof value === 'string') ?? ''
+
+/** Whose downloads the page shows, and for whom it may speak to the server. */
+export class Owner {
+  #serverId = $state(keptText(SERVER_KEY))
+  // No state: a getter writes it.
+  #lastProfile = keptText(PROFILE_KEY)
+
+  get serverId(): string {
+    return this.#serverId
+  }
+
+  /** The chosen profile, else the last one: its downloads stay within reach without a network or a sign-in. */
+  get profileId(): string {
+    const chosen = profileState.current?.id
+    if (chosen && chosen !== this.#lastProfile) this.noteChoice()
+    return this.#lastProfile
+  }
+
+  noteChoice(): void {
+    const chosen = profileState.current?.id
+    if (!chosen) return
+    this.#lastProfile = chosen
+    keep(PROFILE_KEY, chosen)
+  }
+
+  /** Whether the server is known now. */
+  learnServer(): boolean {
+    const id = serverMeta.meta?.instance_id
+    if (id && id !== this.#serverId) {
+      this.#serverId = id
+      keep(SERVER_KEY, id)
+    }
+    return !!id
+  }
+
+  /**
+   * The profile for which the server would take a request now; nothing when it cannot be asked. All tabs share the
+   * server's choice, so a tab that still shows the profile before must keep silent.
+   */
+  speaker(): string | undefined {
+    if (!connectivity.online || session.status !== 'signedIn' || !profileState.current) return
+    const { profileId } = this
+    return (keptText(PROFILE_KEY) || profileId) === profileId ? profileId : undefined
+  }
+
+  speaksFor(profileId: string): boolean {
+    return this.speaker() === profileId
+  }
+
+  /** Not an import from another server. */
+  isOfServer({ serverId }: DownloadRecord): boolean {
+    return !serverId || !this.#serverId || serverId === this.#serverId
+  }
+}

@@ -1,0 +1,51 @@
+import { local } from '#core/plain/storage.ts'
+
+/** What is kept under a key, when it is of the kind that `is` accepts. */
+export function readKept<T>(key: string, is: (value: unknown) => value is T): T | undefined {
+  try {
+    const value: unknown = JSON.parse(local.get(key) ?? 'null')
+    return is(value) ? value : undefined
+  } catch {
+    return
+  }
+}
+
+export const keep = (key: string, value: unknown): void => local.set(key, JSON.stringify(value))
+
+/** Runs a task later; asked again before, it starts the wait anew. */
+export class Timer {
+  readonly #task: () => unknown
+  #pending: { timer: ReturnType<typeof setTimeout>; due: number } | undefined
+
+  constructor(task: () => unknown) {
+    this.#task = task
+  }
+
+  set(ms: number): void {
+    this.cancel()
+    const run = () => {
+      this.#pending = undefined
+      this.#task()
+    }
+    this.#pending = { timer: setTimeout(run, ms), due: Date.now() + ms }
+  }
+
+  setUnlessSooner(ms: number): void {
+    if (!this.#pending || this.#pending.due > Date.now() + ms) this.set(ms)
+  }
+
+  cancel(): void {
+    clearTimeout(this.#pending?.timer)
+    this.#pending = undefined
+  }
+}
+
+/** Runs tasks one after another; one that fails does not stop the next. */
+export function createChain() {
+  let last: Promise<unknown> = Promise.resolve()
+  return <T>(task: () => Promise<T>): Promise<T> => {
+    const run = last.then(task)
+    last = run.catch(() => {})
+    return run
+  }
+}

@@ -1,0 +1,186 @@
+import { logRejection } from '#core/plain/log-rejection.ts'
+import type { Platform } from '#core/platform/platform.ts'
+import type { DownloadProgress } from '#core/platform/storage/contract.ts'
+import { ignore, UrlGoneError } from '#core/platform/storage/errors.ts'
+import { lockedKeys } from '#core/platform/storage/locks.ts'
+import { isPausedByUser } from '#core/platform/storage/records.ts'
+import { storeDownloader } from '#core/platform/storage/store.ts'
+import { offlineApi } from '../api.ts'
+import type { DownloadReport } from '../exchanges.ts'
+import { DownloadQueue, type QueueEvent } from '../queue.ts'
+import type { DownloadRecord } from '../records.ts'
+import { fetchExtras } from './extras.ts'
+import type { Stock } from './holdings.svelte.ts'
+import { createChain } from './tools.ts'
+
+const REPORT_MS = 10_000
+/** Chunks come by the hundred in a second; the screens are drawn less often. */
+const SHOW_MS = 100
+
+interface Run {
+  /** Aborted when somebody here stops the transfer, which also ends the fetch of its extras. */
+  stopped: AbortController
+  /** Settles once the downloader writes no more. */
+  ended: Promise<void>
+  end(): void
+  reportedAt: number
+  shownAt: number
+}
+
+function newRun(): Run {
+  let end = () => {}
+  const ended = new Promise<void>((resolve) => {
+    end = resolve
+  })
+  return { stopped: new AbortController(), ended, end, reportedAt: Date.now(), shownAt: 0 }
+}
+
+/** Follows what the queue does: shows it, and tells the server. */
+export class Transfers {
+  readonly jobs: DownloadQueue
+  readonly #stock: Stock
+  readonly #retry: () => void
+  readonly #running = new Map<string, Run>()
+  /** Whose extras this page has asked for; once is enough, since the server opens a playback for it. */
+  readonly #completed = new Set<string>()
+  readonly #inTurn = createChain()
+  #adoptPending = false
+
+  /** `retry` is asked for a new address when a transfer could not run. */
+  constructor(stock: Stock, { network, downloader }: Pick<Platform, 'network' | 'downloader'>, retry: () => void) {
+    this.#stock = stock
+    this.#retry = retry
+    this.jobs = new DownloadQueue({
+      network,
+      downloader: downloader ?? storeDownloader(stock.store),
+      onEvent: (key, event) => this.#onQueue(key, event),
+    })
+  }
+
+  /** A page that was closed leaves its transfer as `downloading`; one that another tab runs is left alone. */
+  async pauseAbandoned(): Promise<void> {
+    const locked = await lockedKeys()
+    for (const { key, state } of this.#stock.held.all) {
+      if (state !== 'downloading' || locked.has(key)) continue
+      await this.#stock.change(key, (stored) =>
+        stored.state === 'downloading' ? { state: 'paused', reason: 'network' } : undefined,
+      )
+    }
+  }
+
+  /** Gives the server's id to records that lack it. That changes their keys, so it waits for running transfers. */
+  async learnServer(): Promise<void> {
+    const { owner, store, held, refresh } = this.#stock
+    if (!owner.learnServer()) return
+    this.#adoptPending = this.#running.size > 0
+    if (this.#adoptPending) return
+    for (const { key, serverId } of held.all) if (!serverId) this.jobs.remove(key)
+    if (await store.adoptServer(owner.serverId)) await refresh()
+  }
+
+  /** Settles once nothing writes to the record any more. */
+  async stopTransfer(key: string): Promise<void> {
+    const run = this.#running.get(key)
+    run?.stopped.abort()
+    this.jobs.remove(key)
+    await run?.ended
+  }
+
+  /** Settles once a transfer that was told to stop has written its pause. */
+  async stopped(key: string): Promise<void> {
+    const run = this.#running.get(key)
+    if (run?.stopped.signal.aborted) await run.ended
+  }
+
+  async pause({ key }: DownloadRecord): Promise<DownloadRecord | undefined> {
+    // Written first, so that no poll queues it again while it stops.
+    await this.#stock
+      .change(key, ({ state }) => (state === 'ready' ? undefined : { state: 'paused', reason: 'user' }))
+      .finally(() => this.stopTransfer(key))
+    return this.#stock.held.byKey(key)
+  }
+
+  /** Makes up for what a ready film has missed, because the page closed or another profile was chosen at its end. */
+  catchUp(record: DownloadRecord): void {
+    const { key, kind, imported, hasAudio } = record
+    const isWhole = kind === 'track' || imported || hasAudio !== undefined
+    if (isWhole || this.#running.has(key)) return
+    const complete = async () => {
+      const now = this.#stock.held.byKey(key)
+      if (now?.state === 'ready' && !this.#completed.has(key)) await this.#complete(now, new AbortController().signal)
+    }
+    logRejection(this.#inTurn(complete))
+  }
+
+  report(
+    { profileId, itemId }: Pick<DownloadRecord, 'profileId' | 'itemId'>,
+    state: DownloadReport['state'],
+    bytes: number,
+  ): void {
+    if (this.#stock.owner.speaksFor(profileId)) offlineApi().report(itemId, { state, bytes_done: bytes }).catch(ignore)
+  }
+
+  #onQueue(key: string, event: QueueEvent): void {
+    const record = this.#stock.held.byKey(key)
+    const run = this.#running.get(key)
+    if (event.kind === 'started') {
+      this.#running.set(key, newRun())
+      if (record) this.report(record, 'downloading', record.bytesDone)
+    } else if (event.kind === 'held') {
+      if (event.reason === 'wifi') logRejection(this.#waitForWifi(key))
+    } else if (run && event.kind === 'progress') this.#progressed(key, run, event.progress)
+    else if (run && event.kind !== 'progress') logRejection(this.#ended(key, run, event))
+  }
+
+  #waitForWifi(key: string): Promise<unknown> {
+    return this.#stock.change(key, (stored) =>
+      stored.state === 'ready' || stored.reason === 'wifi' || isPausedByUser(stored)
+        ? undefined
+        : { state: 'paused', reason: 'wifi' },
+    )
+  }
+
+  #progressed(key: string, run: Run, progress: DownloadProgress): void {
+    const { held, refresh } = this.#stock
+    const now = Date.now()
+    // The downloader has marked the record by now, which would show only with the next poll.
+    if (run.shownAt === 0) void refresh()
+    if (now - run.shownAt >= SHOW_MS || progress.bytes === progress.size) {
+      run.shownAt = now
+      held.setLive(key, progress)
+    }
+    const record = now - run.reportedAt > REPORT_MS && held.byKey(key)
+    if (!record) return
+    run.reportedAt = now
+    this.report(record, 'downloading', progress.bytes)
+  }
+
+  async #ended(key: string, run: Run, event: Extract<QueueEvent, { kind: 'done' | 'failed' }>): Promise<void> {
+    const { held, refresh } = this.#stock
+    if (event.kind === 'done' && held.byKey(key)) held.show(key, event.outcome)
+    held.setLive(key, undefined)
+    run.end()
+    if (event.kind === 'done') await this.#conclude(event.outcome, run.stopped.signal)
+    else {
+      if (!(event.error instanceof UrlGoneError)) console.error('offline download', event.error)
+      this.#retry()
+    }
+    if (this.#running.get(key) === run) this.#running.delete(key)
+    await refresh()
+    if (this.#adoptPending) await this.learnServer()
+  }
+
+  async #conclude(outcome: DownloadRecord, stopped: AbortSignal): Promise<void> {
+    const { state, reason, bytesDone } = outcome
+    if (state === 'failed') this.report(outcome, 'failed', 0)
+    if (state === 'paused' && !stopped.aborted && reason !== 'user') this.report(outcome, 'paused', bytesDone)
+    if (state === 'ready') await this.#complete(outcome, stopped)
+  }
+
+  async #complete(record: DownloadRecord, stopped: AbortSignal): Promise<void> {
+    this.report(record, 'ready', record.bytesDone)
+    await fetchExtras(this.#stock, record, stopped).catch(ignore)
+    // What a lost network or a change of profile has cut off is asked for again.
+    if (this.#stock.owner.speaksFor(record.profileId)) this.#completed.add(record.key)
+  }
+}

@@ -1,0 +1,97 @@
+import { logRejection } from '#core/plain/log-rejection.ts'
+import type { OfflineSyncRequest, OfflineSyncResponse, WatchOperation } from '../records.ts'
+import type { Copies } from './copies.ts'
+import type { Deletions } from './deletions.ts'
+import type { Stock } from './holdings.svelte.ts'
+import { isUnanswered } from './imports.ts'
+import type { Outbox } from './outbox.ts'
+import { background } from './server.ts'
+import { Timer } from './tools.ts'
+
+const SYNC_DELAY_MS = 1500
+const MOST_PASSES = 20
+const WATCHED_SHARE = 0.9
+
+export interface WatchingParts {
+  stock: Stock
+  outbox: Outbox
+  copies: Copies
+  deletions: Deletions
+  /** A download has become watched. */
+  onWatched(): void
+}
+
+/** How far things were watched: noted with the downloads, and exchanged with the server when it can be reached. */
+export class Watching {
+  readonly syncTimer = new Timer(() => this.sync())
+  readonly #parts: WatchingParts
+
+  constructor(parts: WatchingParts) {
+    this.#parts = parts
+  }
+
+  played(itemId: string, positionS: number, durationS: number): void {
+    const watched = durationS > 0 && positionS / durationS >= WATCHED_SHARE
+    logRejection(this.#note(this.#parts.stock.owner.profileId, itemId, watched, positionS))
+  }
+
+  async queue(profileId: string, operation: WatchOperation): Promise<void> {
+    const { outbox, stock } = this.#parts
+    await outbox.add({ ...operation, profileId })
+    stock.held.waiting = (await outbox.pending()).length
+    this.syncTimer.set(SYNC_DELAY_MS)
+  }
+
+  async sync(): Promise<void> {
+    const { stock, deletions } = this.#parts
+    const profileId = stock.owner.speaker()
+    if (!profileId) return
+    logRejection(deletions.sendDeletes())
+    try {
+      for (let pass = 0; pass < MOST_PASSES; pass++) if (!(await this.#pass(profileId, pass === 0))) break
+    } catch {
+      // What the server has not taken stays for the next time.
+    }
+    await stock.refresh()
+  }
+
+  /** Sends what waits now. Whether the server then knows everything. */
+  async drain(profileId: string): Promise<boolean> {
+    const isEmpty = async () => (await this.#parts.outbox.pending(profileId)).length === 0
+    if (await isEmpty()) return true
+    this.syncTimer.cancel()
+    await this.sync()
+    return isEmpty()
+  }
+
+  /** Whether another pass may bring more. */
+  async #pass(profileId: string, withInventory: boolean): Promise<boolean> {
+    const { stock, outbox, copies } = this.#parts
+    const { held, owner } = stock
+    const askedAt = Date.now()
+    const send = (request: OfflineSyncRequest): Promise<OfflineSyncResponse> =>
+      owner.speaksFor(profileId) ? background().sync(request) : Promise.reject(new Error('another profile is chosen'))
+    // The server would have an import removed that it has not heard of yet.
+    const inventory = held.ready.filter((record) => owner.isOfServer(record) && !isUnanswered(record))
+    const ids = withInventory && inventory.length > 0 ? inventory.map(({ itemId }) => itemId) : undefined
+    const answer = await outbox.flush(profileId, send, ids)
+    if (!answer || !owner.speaksFor(profileId)) return false
+
+    const { results = [], removed = [] } = answer
+    for (const { state } of results)
+      if (state) await this.#note(profileId, state.item_id, state.watched, state.position_s)
+    for (const itemId of removed) {
+      const record = held.findOf(profileId, itemId)
+      if (record && record.createdAt <= askedAt && !isUnanswered(record)) await copies.dropRemote(record.key)
+    }
+    return results.length > 0
+  }
+
+  async #note(profileId: string, itemId: string, watched: boolean, positionS: number | undefined): Promise<void> {
+    const { stock, onWatched } = this.#parts
+    const record = stock.held.findOf(profileId, itemId)
+    if (!record) return
+    await stock.change(record.key, { watched: watched || undefined, ...(positionS !== undefined && { positionS }) })
+    if (watched && !record.watched) onWatched()
+  }
+}

@@ -1,0 +1,432 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { type ServerMeta, serverMeta } from '#core/app/meta.svelte.ts'
+import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
+import { type Account, session } from '#core/app/session.svelte.ts'
+import { pickedFolder } from '#core/platform/browser/folder.ts'
+import { browserPlatform } from '#core/platform/browser/platform.ts'
+import { shellPlatform } from '#core/platform/shell-platform.ts'
+import { bytesOf } from '#core/platform/storage/bytes.ts'
+import { downloadsTable, offlineMigrations, openOfflineDb } from '#core/platform/storage/database.ts'
+import { unlessLocked } from '#core/platform/storage/locks.ts'
+import { sha256Hex } from '#core/platform/storage/sha256.ts'
+import { type Serving, serveFile, someBytes, wipeStorage } from '#core/platform/storage/testing.ts'
+import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import { schemaTooNew } from '#core/updates/prompt.ts'
+import { exportToFolder } from './export.ts'
+import { OfflineManager } from './offline.svelte.ts'
+import type { OfflineDownload, OfflineJob, OfflineSyncRequest } from './records.ts'
+import { downloadRecord } from './testing.ts'
+
+vi.mock('#core/updates/prompt.ts', () => ({ startUpdates: vi.fn(), schemaTooNew: vi.fn(), outdated: vi.fn() }))
+vi.mock('./manager/warm.ts', () => ({ warmFor: vi.fn() }))
+vi.mock('#core/platform/shell-platform.ts', () => ({ shellPlatform: vi.fn() }))
+
+const FILM = someBytes(500)
+const card = { id: 'f', name: 'Film', kind: 'film' } as const
+const spec = { preset: 'phone' }
+const readyJob = (file = FILM): OfflineJob => ({
+  state: 'ready',
+  progress: 1,
+  file_url: 'm/f',
+  sha256: sha256Hex(file),
+  spec,
+})
+const rule = {
+  series_id: 'tide',
+  series_name: 'Tide',
+  keep: '3',
+  preset: 'phone',
+  wifi_only: true,
+  delete_watched: true,
+  blocked: false,
+}
+
+const choose = (id: string) => profileState.set({ items: [{ id, selected: true } as Profile], max: 5 })
+const managers: OfflineManager[] = []
+
+beforeEach(() => {
+  vi.mocked(shellPlatform).mockResolvedValue(undefined)
+  session.signedIn({ session_id: 'one' } as Account)
+  serverMeta.meta = { instance_id: 's' } as ServerMeta
+  choose('a')
+})
+
+afterEach(async () => {
+  for (const manager of managers.splice(0)) manager.close()
+  dispatchEvent(new Event('online'))
+  await wipeStorage()
+  localStorage.clear()
+})
+
+/** A page's manager, after its first poll. */
+async function openPage(sent: Sent[]) {
+  const polls = count(sent, 'GET /offline/downloads')
+  const manager = new OfflineManager()
+  managers.push(manager)
+  await manager.start()
+  await expect.poll(() => count(sent, 'GET /offline/downloads')).toBeGreaterThan(polls)
+  return manager
+}
+
+const bodies = <T>(sent: Sent[], call: string) => sent.filter((each) => each.call === call).map(({ body }) => body as T)
+const count = (sent: Sent[], call: string) => bodies(sent, call).length
+
+/** A server that prepares the film `f` at once; tests change `server` and `answers` as they go. */
+async function setUp(more: Parameters<typeof answerApi>[0] = {}) {
+  const server = { held: [] as OfflineDownload[], file: FILM, line: {} as Serving, removed: [] as string[], fetches: 0 }
+  const real = fetch
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    if (String(url).endsWith('/m/sub')) return new Response('WEBVTT')
+    if (!String(url).endsWith('/m/f')) return real(url, init)
+    server.fetches++
+    return serveFile(server.file, init, server.line)
+  })
+  const answers: typeof more = {
+    'GET /offline/downloads': () => ({ items: server.held }),
+    'POST /offline/downloads'() {
+      server.held = [{ item_id: 'f', job: readyJob() }]
+      return { items: server.held }
+    },
+    'DELETE /offline/downloads/f'() {
+      server.held = []
+    },
+    'PUT /offline/downloads/f': undefined,
+    'GET /items/f': { id: 'f', name: 'Film', kind: 'film', year: 1999, age_rating: 12 },
+    'POST /offline/sync': ({ body }) => ({ results: (body as OfflineSyncRequest).ops, removed: server.removed }),
+    'POST /playback/f/start': {
+      ...{ session_id: 'plan', duration_s: 100, audio_tracks: [{}], markers: [] },
+      subtitle_tracks: [
+        { index: 2, delivery: 'sidecar', url: '/m/sub', format: 'srt' },
+        { index: 3, delivery: 'burned' },
+      ],
+    },
+    ...more,
+  }
+  const sent = answerApi(answers)
+  const offline = await openPage(sent)
+  const reaches = (fields: object, itemId = 'f') => expect.poll(() => offline.find(itemId)).toMatchObject(fields)
+  return {
+    ...{ offline, server, answers, sent, reaches },
+    async downloaded() {
+      await offline.download(card, 'phone')
+      await reaches({ state: 'ready', hasAudio: true })
+    },
+    /** Leaves a transfer waiting in its middle. */
+    async halfway() {
+      const line = deferred()
+      server.line = { stopAt: 200, until: line.promise }
+      await offline.download(card, 'phone')
+      await reaches({ state: 'downloading' })
+      server.line = {}
+      return line
+    },
+    /** Settles when a whole pass has run that began after this call. */
+    async polled(manager = offline) {
+      for (const _ of ['begins', 'has ended']) {
+        const before = count(sent, 'GET /offline/downloads')
+        const usage = manager.usage
+        manager.wake()
+        await expect.poll(() => count(sent, 'GET /offline/downloads') > before && manager.usage !== usage).toBe(true)
+      }
+    },
+  }
+}
+
+describe('a download', () => {
+  test('is fetched, described, reported, and plays with its subtitles', async () => {
+    const { offline, downloaded, sent } = await setUp()
+    await downloaded()
+    expect(offline.ready).toMatchObject([{ key: 'a/s/f', title: 'Film', year: 1999, rating: '12+', durationS: 100 }])
+    expect(bodies(sent, 'PUT /offline/downloads/f')).toEqual([
+      { state: 'downloading', bytes_done: 0 },
+      { state: 'ready', bytes_done: 500 },
+    ])
+    expect(bodies(sent, 'POST /playback/f/stop')).toEqual([{ session_id: 'plan' }])
+
+    const copy = await offline.local('f')
+    expect(await bytesOf(await (await fetch(copy?.url ?? '')).blob())).toEqual(FILM)
+    expect([...(copy?.subtitleUrls.keys() ?? [])]).toEqual([2])
+    expect(await (await fetch(copy?.subtitleUrls.get(2) ?? '')).text()).toBe('WEBVTT')
+  })
+
+  test('that was paused stays so through every poll, until it is resumed', async () => {
+    const { offline, halfway, polled, reaches, server } = await setUp()
+    await halfway()
+    expect(offline.busy()).toBe(true)
+    await offline.pause('f')
+    await polled()
+    expect([offline.find('f')?.reason, server.fetches, offline.live]).toEqual(['user', 1, {}])
+    await offline.resume('f')
+    await reaches({ state: 'ready' })
+  })
+
+  test('that is resumed while it still stops goes on', async () => {
+    const { offline, halfway, reaches } = await setUp()
+    await halfway()
+    const [asked, stopping] = [deferred(), deferred()]
+    vi.spyOn(FileSystemWritableFileStream.prototype, 'abort').mockImplementationOnce(async function (
+      this: WritableStream,
+    ) {
+      asked.resolve()
+      await stopping.promise
+      await this.abort()
+    })
+    const paused = offline.pause('f')
+    await asked.promise
+    const resumed = offline.resume('f')
+    await offline.refresh()
+    stopping.resolve()
+    await Promise.all([paused, resumed])
+    await reaches({ state: 'ready' })
+  })
+
+  test('that ends under another profile gets its subtitles when its own is back', async () => {
+    const { offline, halfway, reaches, sent, server } = await setUp()
+    const line = await halfway()
+    const { held } = server
+    server.held = []
+    choose('b')
+    line.resolve()
+    await expect.poll(() => offline.all).toMatchObject([{ state: 'ready', subtitles: [] }])
+    await offline.refresh()
+    server.held = held
+    choose('a')
+    offline.wake()
+    await reaches({ subtitles: [{ index: 2 }] })
+    expect(bodies(sent, 'PUT /offline/downloads/f').at(-1)).toEqual({ state: 'ready', bytes_done: 500 })
+  })
+
+  test('that the server prepared anew is fetched with the new digest', async () => {
+    const { offline, halfway, reaches, server } = await setUp()
+    await halfway()
+    await offline.pause('f')
+    server.file = someBytes(400, 9)
+    server.held = [{ item_id: 'f', job: { ...readyJob(server.file), size_bytes: 400 } }]
+    server.line = { headers: { ETag: 'none' } }
+    await offline.resume('f')
+    await reaches({ state: 'ready', size: 400, sha256: sha256Hex(server.file) })
+  })
+
+  test('that the server no longer lists is stopped and gone, unless it is ready', async () => {
+    const { offline, halfway, server, downloaded, polled } = await setUp()
+    const line = await halfway()
+    server.held = []
+    offline.wake()
+    await expect.poll(() => offline.all).toEqual([])
+    line.resolve()
+    await polled()
+    expect(offline.all).toEqual([])
+
+    await downloaded()
+    server.held = []
+    await polled()
+    expect(offline.ready).toHaveLength(1)
+  })
+
+  test('that is newer than the list survives it, and one deleted since is not brought back by it', async () => {
+    const { offline, answers, server, sent, reaches } = await setUp()
+    async function withOldList(act: () => Promise<unknown>) {
+      const [items, answer, before] = [server.held, deferred(), count(sent, 'GET /offline/downloads')]
+      answers['GET /offline/downloads'] = () => answer.promise.then(() => ({ items }))
+      offline.wake()
+      await expect.poll(() => count(sent, 'GET /offline/downloads')).toBeGreaterThan(before)
+      answers['GET /offline/downloads'] = () => deferred().promise
+      await act()
+      const usage = offline.usage
+      answer.resolve()
+      await expect.poll(() => offline.usage).not.toBe(usage)
+    }
+    await withOldList(() => offline.download(card, 'phone'))
+    await reaches({ state: 'waiting' })
+    await withOldList(() => offline.remove('f').then(() => expect.poll(() => server.held).toEqual([])))
+    expect(offline.all).toEqual([])
+  })
+
+  test('that another tab transfers is neither paused nor fetched here; one that a closed tab left goes on', async () => {
+    const { offline, server, sent, polled } = await setUp()
+    offline.close()
+    server.held = [{ item_id: 'f', job: readyJob() }]
+    const fields = { key: 'a/s/f', file: 'a/s/f', itemId: 'f', profileId: 'a', serverId: 's' }
+    await downloadsTable(await openOfflineDb(indexedDB)).put(downloadRecord({ ...fields, state: 'downloading' }))
+    const second = await unlessLocked('a/s/f', async () => {
+      const manager = await openPage(sent)
+      await polled(manager)
+      expect([manager.find('f')?.state, server.fetches]).toEqual(['downloading', 0])
+      return manager
+    })
+    second?.wake()
+    await expect.poll(() => second?.find('f')?.state).toBe('ready')
+  })
+
+  test('that a rule asked for is adopted, and waits for Wi-Fi as long as the rule says so', async () => {
+    const network = { type: 'cellular', onChange: () => () => {} } as const
+    vi.mocked(shellPlatform).mockResolvedValue({ ...browserPlatform(), network })
+    const { offline, server, answers, reaches } = await setUp({
+      'GET /offline/rules': { items: [rule] },
+      'GET /items/e': {
+        id: 'e',
+        name: 'Ebb',
+        kind: 'episode',
+        series_id: 'tide',
+        series_name: 'Tide',
+        season_number: 1,
+      },
+    })
+    server.held = [{ item_id: 'e', job: readyJob() }]
+    offline.wake()
+    await reaches({ state: 'paused', reason: 'wifi', subtitle: 'Tide, S1·E0' }, 'e')
+
+    const anywhere = { ...rule, wifi_only: false }
+    Object.assign(answers, {
+      'PUT /offline/rules/tide': { rule: anywhere },
+      'GET /offline/rules': { items: [anywhere] },
+    })
+    await offline.putRule('tide', anywhere)
+    await reaches({ state: 'ready' }, 'e')
+  })
+})
+
+describe('a deletion', () => {
+  test('waits for the server, and is called off by a new download', async () => {
+    const { offline, answers, sent, downloaded, polled } = await setUp({
+      'DELETE /offline/downloads/f': refusal(500, 'internal'),
+    })
+    await downloaded()
+    await offline.remove('f')
+    await polled()
+    expect(offline.all).toEqual([])
+    await expect.poll(() => count(sent, 'DELETE /offline/downloads/f')).toBeGreaterThan(1)
+
+    await downloaded()
+    const deleted = vi.fn()
+    answers['DELETE /offline/downloads/f'] = deleted
+    await polled()
+    expect(deleted).not.toHaveBeenCalled()
+  })
+
+  test('by the server waits until the last playback has ended', async () => {
+    const { offline, server, downloaded } = await setUp()
+    await downloaded()
+    const [first, second] = [await offline.local('f'), await offline.local('f')]
+    server.removed = ['f']
+    await offline.sync()
+    first?.release()
+    first?.release()
+    await offline.refresh()
+    expect(offline.ready).toHaveLength(1)
+    second?.release()
+    await expect.poll(() => offline.all).toEqual([])
+  })
+})
+
+describe('what was watched', () => {
+  test('without a network is kept, the last position alone, and told before the rules are evaluated', async () => {
+    const { offline, sent, downloaded, reaches } = await setUp({ 'GET /offline/rules': { items: [rule] } })
+    await downloaded()
+    dispatchEvent(new Event('offline'))
+    offline.played('f', 95, 100)
+    for (const [positionS, at] of [
+      [10, '1'],
+      [95, '2'],
+    ] as const) {
+      offline.queue({ kind: 'progress', itemId: 'f', sessionId: 'x', positionS, at })
+    }
+    offline.queue({ kind: 'unwatched', itemId: 'other' })
+    await reaches({ watched: true, positionS: 95 })
+    await expect.poll(() => offline.waiting).toBe(2)
+
+    sent.length = 0
+    dispatchEvent(new Event('online'))
+    await expect.poll(() => count(sent, 'POST /offline/rules/evaluate')).toBeGreaterThan(0)
+    expect(sent.find(({ call }) => call.startsWith('POST'))?.body).toMatchObject({
+      ops: [{ position_s: 95, session_id: 'x' }, { kind: 'unwatched' }],
+      inventory: ['f'],
+    })
+    expect(offline.waiting).toBe(0)
+  })
+
+  test('is answered for the profile that asked, never for the one chosen meanwhile', async () => {
+    const { offline, answers, downloaded, sent } = await setUp()
+    await downloaded()
+    choose('b')
+    await downloaded()
+    choose('a')
+    const answer = deferred<object>()
+    answers['POST /offline/sync'] = () => answer.promise
+    sent.length = 0
+    const syncs = [offline.sync()]
+    await expect.poll(() => count(sent, 'POST /offline/sync')).toBe(1)
+    answers['POST /offline/sync'] = { results: [], removed: [] }
+    choose('b')
+    syncs.push(offline.sync())
+    answer.resolve({ results: [], removed: ['f'] })
+    await Promise.all(syncs)
+    expect(offline.all).toHaveLength(2)
+  })
+
+  test('is not told by a tab whose profile another tab has left', async () => {
+    const { offline, downloaded, sent } = await setUp()
+    await downloaded()
+    localStorage.setItem('orvan.offline.profile', '"b"')
+    sent.length = 0
+    await offline.sync()
+    await offline.pause('f')
+    await offline.remove('f')
+    await offline.loadRules()
+    expect(sent).toEqual([])
+  })
+})
+
+test('without a sign-in the last profile’s downloads and rules are there', async () => {
+  const { offline, downloaded } = await setUp({ 'GET /offline/rules': { items: [rule] } })
+  await downloaded()
+  await offline.loadRules()
+  offline.close()
+  profileState.clear()
+  const later = new OfflineManager()
+  managers.push(later)
+  await later.start()
+  await later.loadRules()
+  expect([later.find('f')?.state, later.ruleFor('tide'), later.rulesStale]).toEqual(['ready', rule, true])
+})
+
+test('an import is kept out of the inventory until the server has answered, and another server’s can be saved and deleted', async () => {
+  const disk = await (await navigator.storage.getDirectory()).getDirectoryHandle('disk', { create: true })
+  for (const id of ['s', 'elsewhere']) {
+    const download = downloadRecord({ itemId: id === 's' ? 'f' : 'g', kind: 'film', title: id, size: 500 })
+    const entries = [{ download, blob: async () => new Blob([FILM]) }]
+    await exportToFolder(entries, { files: pickedFolder(disk), server: { id, name: '' }, app: '' })
+  }
+  vi.stubGlobal('showDirectoryPicker', async () => disk)
+  vi.mocked(shellPlatform).mockResolvedValue(browserPlatform({ client: 'macos' }))
+  const { offline, answers, sent, reaches } = await setUp({ 'PUT /offline/downloads/f': refusal(500, 'internal') })
+
+  expect(await offline.importFolder()).toEqual({ imported: 2, already: 0, skipped: 0, failed: 0 })
+  expect(await offline.importFolder()).toMatchObject({ imported: 0, already: 2 })
+  expect((await offline.exportFolder())?.items.map(({ status }) => status)).toEqual(['already', 'already'])
+  await offline.sync()
+  expect(count(sent, 'POST /offline/sync')).toBe(0)
+
+  answers['PUT /offline/downloads/f'] = undefined
+  offline.wake()
+  await reaches({ registered: true })
+  const foreign = offline.items.find(({ itemId }) => itemId === 'g')
+  expect((await offline.fileOf('g', foreign?.key))?.blob.size).toBe(500)
+  await offline.remove('g')
+  await offline.sync()
+  expect(offline.items).toHaveLength(1)
+  expect(bodies(sent, 'POST /offline/sync').at(-1)).toMatchObject({ inventory: ['f'] })
+  expect(count(sent, 'DELETE /offline/downloads/g')).toBe(0)
+})
+
+test('a newer version in another tab ends all work and asks for the update', async () => {
+  const { offline, halfway } = await setUp()
+  await halfway()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await openOfflineDb(indexedDB, undefined, offlineMigrations, 3)
+  await expect.poll(() => offline.live).toEqual({})
+  expect([offline.status, offline.busy()]).toEqual(['unavailable', false])
+  await vi.waitFor(() => expect(schemaTooNew).toHaveBeenCalled())
+  await expect(offline.download(card, 'phone')).rejects.toThrow('offline storage is not available')
+})
