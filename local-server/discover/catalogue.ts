@@ -1,33 +1,41 @@
-import type {
-  CatalogueAlbum,
-  CatalogueCard,
-  CatalogueKind,
-  CataloguePerson,
-  CatalogueTitle,
-} from '#discover/records.ts'
+import type { CatalogueAlbum, CatalogueCard, CatalogueKind, CatalogueTitle, CatalogueVideo } from '#discover/records.ts'
 import type { Library, Person } from '../library/library.ts'
 import { mayOpen } from '../library/library.ts'
 import { hashOf, randomOf } from '../library/random.ts'
 import { has } from '../library/text.ts'
 import { type Entry, slug } from '../library/titles/entries.ts'
-import { face, isWoman } from '../library/titles/people.ts'
-import { words } from '../library/titles/tables.ts'
+import { face } from '../library/titles/people.ts'
+import { lifeOf, rolesOf, studioOf } from './people.ts'
 import type { Requests } from './requests.ts'
 
 /** How the catalogue calls a title. */
 export const refOf = ({ item }: Entry): string =>
-  item.kind === 'album' ? `mb:album:${item.id}` : `tmdb:${item.kind}:${item.id}`
+  item.kind === 'album' ? `mb:album:${item.id}` : `tmdb:${item.kind}:${hashOf(item.id)}`
 
 const personRef = (name: string) => `tmdb:person:${name}`
 const studioRef = (kind: string, name: string) => `tmdb:${kind === 'series' ? 'network' : 'studio'}:${name}`
 /** The name at the end of a person's or studio's ref. */
 const nameOf = (ref: string) => ref.split(':').slice(2).join(':')
 
+export const kinds: readonly CatalogueKind[] = ['film', 'series']
+
+/** The source has no page of series for these. */
+const filmGenres = ['Song, dance and revue']
+
 const videoTypes = ['trailer', 'teaser', 'featurette', 'clip', 'behind_the_scenes']
 
 /** Eleven letters, as the video site names its videos. */
 const videoKey = (word: string) =>
   (hashOf(word).toString(36) + hashOf(`${word}!`).toString(36)).padEnd(11, 'x').slice(0, 11)
+
+export function videosOf({ item }: Entry): CatalogueVideo[] {
+  const random = randomOf(`videos ${item.id}`)
+  return random.some(videoTypes, random.whole(0, 3)).map((type, i) => ({
+    key: videoKey(`${item.id} ${type}`),
+    name: i === 0 ? item.name : `${item.name}, ${i + 1}`,
+    type,
+  }))
+}
 
 export type Catalogue = ReturnType<typeof createCatalogue>
 
@@ -99,12 +107,17 @@ export function createCatalogue(library: Library, requests: Requests) {
     titles,
     similar,
     peopleOf,
-    genres: (kind?: CatalogueKind) =>
+    genres: () =>
       genreNames.map((name) => ({
         id: genreId(name),
         name,
-        kinds: kind ? [kind] : (['film', 'series'] as CatalogueKind[]),
+        kinds: kinds.filter((kind) => kind === 'film' || !filmGenres.includes(name)),
       })),
+
+    studio(ref: string) {
+      const name = nameOf(ref)
+      return everything().some((entry) => entry.extra().studios?.includes(name)) ? studioOf(name) : undefined
+    },
 
     find: (ref: string, person: Person) => everything().find((entry) => refOf(entry) === ref && mayOpen(person, entry)),
 
@@ -135,7 +148,6 @@ export function createCatalogue(library: Library, requests: Requests) {
     title(entry: Entry, person: Person): CatalogueTitle {
       const { item, genres, score } = entry
       const { cast = [], directors = [], studios = [], tagline, original_title } = entry.extra()
-      const random = randomOf(`videos ${item.id}`)
       const here = library.find(item.id)
       const seasons = [...(here ?? entry).children, ...((here ?? entry).missing ?? [])]
       const missing = here?.missing?.map((season) => season.item.season_number ?? 0)
@@ -162,43 +174,24 @@ export function createCatalogue(library: Library, requests: Requests) {
         })),
         crew: directors.map(({ name }) => ({ job: 'Director', name, person: personRef(name) })),
         studios: studios.map((name) => ({ ref: studioRef(kind, name), name })),
-        videos: random.some(videoTypes, random.whole(0, 3)).map((type, i) => ({
-          key: videoKey(`${item.id} ${type}`),
-          name: i === 0 ? item.name : `${item.name}, ${i + 1}`,
-          type,
-        })),
+        videos: videosOf(entry),
         similar: similar(entry, person).map((each) => card(each, person)),
         ...(missing && missing.length > 0 && { missing_seasons: missing }),
         ...(kind === 'series' && here && { season_requests: requests.ofSeasons(refOf(entry), person) }),
       }
     },
 
-    person(ref: string, person: Person): { about: Omit<CataloguePerson, 'credits'>; credits: Entry[] } | undefined {
+    /** Who has two parts in a title has two credits for it. */
+    person(ref: string, person: Person) {
       const name = nameOf(ref)
-      const credits = [...titles('film', person), ...titles('series', person)]
+      const own = kinds
+        .flatMap((kind) => titles(kind, person))
         .filter((entry) => peopleOf(entry).includes(name))
         .sort((a, b) => (b.item.year ?? 0) - (a.item.year ?? 0))
-      if (credits.length === 0) return
-      const invented = [...words('women'), ...words('men'), ...words('женщины'), ...words('мужчины')].includes(name)
-      const random = randomOf(`life of ${name}`)
-      const born = `${random.whole(1948, 1994)}-${String(random.whole(1, 12)).padStart(2, '0')}-${String(random.whole(1, 28)).padStart(2, '0')}`
-      const [place, first] = [random.pick(words('places')), name.split(' ')[0]]
-      const directs = credits.some((entry) => entry.extra().directors?.some((each) => each.name === name))
-      return {
-        about: {
-          ref,
-          name,
-          photo: face(name),
-          department: directs ? 'Directing' : 'Acting',
-          // Lives are made up only for people who are.
-          ...(invented && {
-            birthday: born,
-            place,
-            biography: `${name} grew up in ${place} and came to film by way of ${random.pick(['a school play', 'a summer job at a cinema', 'radio', 'the circus', 'a wrong door'])}. ${first} has ${credits.length} titles in this catalogue and says that ${isWoman(name) ? 'her' : 'his'} favourite is always the next one.`,
-          }),
-        },
-        credits,
-      }
+      if (own.length === 0) return
+      const credits = own.flatMap((entry) => rolesOf(name, entry).map((role) => ({ entry, role })))
+      const department = credits.some(({ role }) => role === 'Director') ? 'Directing' : 'Acting'
+      return { about: { ref, name, photo: face(name), department, ...lifeOf(name, own) }, credits }
     },
   }
 }

@@ -1,15 +1,17 @@
 import type { DiscoverExchanges, RequestsExchanges } from '#discover/exchanges.ts'
+import { isRequestActive } from '#discover/live-request.ts'
 import type { CatalogueKind } from '#discover/records.ts'
-import { absent, type Feature } from '../handlers.ts'
+import { absent, type Feature, invalid } from '../handlers.ts'
 import type { Library, Person } from '../library/library.ts'
-import { page } from '../library/pages.ts'
+import { page, pageAmong } from '../library/pages.ts'
 import { hashOf } from '../library/random.ts'
 import type { Entry } from '../library/titles/entries.ts'
-import type { Catalogue, Wanted } from './catalogue.ts'
+import { type Catalogue, kinds, type Wanted } from './catalogue.ts'
 import type { Requests } from './requests.ts'
 
 const PAGE = 24
 const terms = ['q', 'genre', 'year', 'sort', 'category'] as const
+const musicGenres = 'rock pop electronic hip-hop jazz folk metal indie classical soul blues ambient'.split(' ')
 const keyOf = ({ item }: Entry) => item.id
 const newest = (a: Entry, b: Entry) => (b.item.year ?? 0) - (a.item.year ?? 0)
 const best = (a: Entry, b: Entry) => b.score - a.score
@@ -39,7 +41,8 @@ const rowsOf = (kind: string) =>
     (kind === 'album' ? /albums|releases/ : kind === 'film' ? /films/ : /series/).test(id),
   )
 
-export function discoverFeature(library: Library, catalogue: Catalogue, requests: Requests) {
+/** `connected`: films and series have a source. Music has its own. */
+export function discoverFeature(library: Library, catalogue: Catalogue, requests: Requests, connected: () => boolean) {
   const sorted = (list: Entry[], sort?: string) => {
     const order = sorts[sort ?? '']
     return order ? list.toSorted(order) : list
@@ -60,13 +63,19 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
     return { items: items.map(as), ...(next_cursor && { next_cursor }) }
   }
 
+  /** What the page of a studio or year is called; nothing where there is no such page. */
+  function labelOf(axis: string | undefined, key: string): string | undefined {
+    if (axis === 'studio') return catalogue.studio(key)?.name
+    return axis === 'year' && /^(19|20)\d(\d|0s)$/.test(key) ? key : undefined
+  }
+
   return {
     control: requests.commands,
     handlers: {
       '/discover': {
         get({ session, query }) {
+          if (!connected()) return { available: false, rows: [] }
           const wanted = query.text('kind') as CatalogueKind | undefined
-          const kinds = wanted ? [wanted] : (['film', 'series'] as const)
           const card = (entry: Entry) => catalogue.card(entry, session)
           const { seen } = library.viewer(session)
           const watched = [...seen]
@@ -76,7 +85,7 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
             .filter(({ item }) => item.kind === 'film')
           return {
             available: true,
-            rows: kinds.flatMap((kind) => {
+            rows: (wanted ? [wanted] : kinds).flatMap((kind) => {
               const all = catalogue.titles(kind, session)
               return rowsOf(kind).map(([id, row]) => ({ id, items: row(all).slice(0, 20).map(card) }))
             }),
@@ -89,6 +98,7 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
       },
       '/discover/find': {
         get({ session, query }) {
+          if (!connected()) absent()
           const [q, genre, year, sort, category] = terms.map((name) => query.text(name))
           const found = find(query.text('kind') ?? 'film', session, {
             ...{ q, genre, year, sort, category },
@@ -120,23 +130,7 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
           }
         },
       },
-      '/discover/music/genres': {
-        get: () => ({
-          genres: [
-            'rock',
-            'pop',
-            'electronic',
-            'hip-hop',
-            'jazz',
-            'folk',
-            'indie',
-            'classical',
-            'soul',
-            'blues',
-            'ambient',
-          ].map((id) => ({ id })),
-        }),
-      },
+      '/discover/music/genres': { get: () => ({ genres: musicGenres.map((id) => ({ id })) }) },
       '/discover/genres': { get: () => ({ genres: catalogue.genres() }) },
       '/discover/title/{ref}': {
         get: ({ session, path }) => catalogue.title(catalogue.find(path.ref, session) ?? absent(), session),
@@ -152,34 +146,38 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
           const [axis, key = '', kind = 'film'] = [query.text('axis'), query.text('key'), query.text('kind')]
           const wanted: Wanted = axis === 'genre' ? { genre: key } : axis === 'year' ? { year: key } : { studio: key }
           const found = find(kind, session, { ...wanted, sort: query.text('sort') })
-          if (found.length === 0) throw absent()
-          const label = axis === 'genre' ? catalogue.genres().find(({ id }) => id === key)?.name : key.split(':').at(-1)
-          const kinds = (['film', 'series'] as const).filter((each) =>
-            catalogue.titles(each, session).some((entry) => catalogue.matches(entry, wanted)),
-          )
+          const genre = catalogue.genres().find(({ id }) => id === wanted.genre)
+          const exists = (each: string) => axis === 'year' || find(each, session, wanted).length > 0
           return {
             ...pageOf(found, query.text('cursor'), (entry) => catalogue.card(entry, session)),
-            label: label ?? key,
-            kinds,
+            label: genre?.name ?? labelOf(axis, key) ?? absent(),
+            kinds: genre?.kinds ?? kinds.filter(exists),
           }
         },
       },
       '/discover/person/{ref}': {
         get({ session, path, query }) {
           const { about, credits } = catalogue.person(path.ref, session) ?? absent()
-          const { items, next_cursor } = pageOf(credits, query.text('cursor'), (entry) => {
-            const role = entry.extra().cast?.find(({ name }) => name === about.name)?.role
-            return { title: catalogue.card(entry, session), role: role ?? 'Director' }
-          })
-          return { ...about, credits: items, ...(next_cursor && { next_cursor }) }
+          const { items, ...rest } = page(credits, ({ entry, role }) => keyOf(entry) + role, PAGE, query.text('cursor'))
+          const shown = items.map(({ entry, role }) => ({
+            title: catalogue.card(entry, session),
+            ...(role && { role }),
+          }))
+          return { ...about, credits: shown, ...rest }
         },
       },
-      '/discover/studio/{ref}': { get: ({ path }) => ({ name: path.ref.split(':').at(-1) ?? path.ref }) },
+      '/discover/studio/{ref}': { get: ({ path }) => catalogue.studio(path.ref) ?? absent() },
 
       '/requests': {
         get({ session, query }) {
-          const list = requests.list(session, query.text('scope') ?? 'mine', query.text('state'))
-          return page(list, ({ id }) => id, query.number('limit') ?? 50, query.text('cursor'))
+          const list = requests.list(session, query.text('scope') ?? 'mine')
+          const state = query.text('state')
+          return pageAmong(
+            list,
+            (request) => !state || request.state === state,
+            query.number('limit') ?? 50,
+            query.text('cursor'),
+          )
         },
         post: ({ session, body }) => requests.create(session, catalogue.find(body.ref, session) ?? absent(), body),
       },
@@ -187,12 +185,12 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
       '/requests/count': {
         get({ session }) {
           const { manage, films, series, music } = requests.access(session)
-          const count = (scope: string, test: (state: string) => boolean) =>
-            requests.list(session, scope).filter(({ state }) => test(state)).length
           return {
             visible: manage || [films, series, music].some(({ mode }) => mode !== 'none'),
-            active: count('mine', (state) => /approved|searching|downloading|importing/.test(state)),
-            approvals: manage ? count('all', (state) => state === 'requested') : 0,
+            // An approver's own request is counted once.
+            active: requests.list(session, 'mine').filter((own) => isRequestActive(own.state) && !own.can_decide)
+              .length,
+            approvals: requests.list(session, 'all').filter(({ can_decide }) => can_decide).length,
           }
         },
       },
@@ -206,8 +204,11 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
         post: ({ session, path }) => requests.decide(session, path.request_id, undefined),
       },
       '/requests/{request_id}/decline': {
-        post: ({ session, path, body }) =>
-          requests.decide(session, path.request_id, { reason: String(body.reason ?? '') }),
+        post({ session, path, body }) {
+          const reason = String(body.reason ?? '').trim()
+          if (!reason) throw invalid({ '/reason': 'required' })
+          return requests.decide(session, path.request_id, { reason })
+        },
       },
       '/requests/{request_id}/retry': { post: ({ session, path }) => requests.retry(session, path.request_id) },
     },

@@ -47,8 +47,20 @@ test('a requested title stands among the films, arrives, and the pages are told'
   expect(arrived?.request).toBeUndefined()
   expect((await anna('GET', `/items/${arrived?.id}`)).status).toBe(200)
   expect((await anna('GET', '/libraries/films/items?filter=requested&limit=60')).body.total).toBe(requested.body.total)
-  expect(heard.map(({ type }) => type)).toEqual(expect.arrayContaining(['request.update', 'library.index_changed']))
+  expect(heard.map(({ type }) => type)).toEqual(
+    expect.arrayContaining(['request.update', 'library.requests_changed', 'library.index_changed']),
+  )
   expect(heard.at(-1)?.data).toMatchObject({ ref, state: 'available' })
+})
+
+test('an available title stays among the requested ones until it is indexed', async () => {
+  const { house, anna } = await open()
+  const { ref } = (await anna('GET', '/requests?scope=mine')).body.items[0]
+  house.control.holdIndexing(true)
+  house.control.arrive(ref)
+  expect((await byRef(anna, 'films', ref)).items[0]?.request?.status).toBe('available')
+  house.control.holdIndexing(false)
+  expect((await byRef(anna, 'films', ref)).items.map(({ request }) => request)).toEqual([undefined])
 })
 
 test('a missing season is requested and joins its series', async () => {
@@ -74,6 +86,7 @@ test('a member waits for approval, has a quota, and children may not ask', async
   const { body } = await ask('POST', '/requests', { ref: first.ref, uhd: false })
   expect(body).toMatchObject({ state: 'requested', can_decide: false })
   expect((await ask('POST', `/requests/${body.id}/approve`)).status).toBe(404)
+  expect((await anna('POST', `/requests/${body.id}/decline`, { reason: ' ' })).status).toBe(422)
   expect((await anna('POST', `/requests/${body.id}/decline`, { reason: 'Too loud' })).body.state).toBe('declined')
   expect((await anna('POST', `/requests/${body.id}/approve`)).body.code).toBe('request_not_pending')
 
@@ -96,4 +109,13 @@ test('a member waits for approval, has a quota, and children may not ask', async
   const seen = (await ask('GET', '/discover/find?kind=film')).body.items
   const wish = seen.find((card: CatalogueTitle) => !card.in_library)
   expect((await ask('POST', '/requests', { ref: wish.ref, uhd: false })).body.code).toBe('kids_cannot_request')
+})
+
+test('the next page of approvals skips nothing when this one has been decided', async () => {
+  const { anna } = await open()
+  const waiting = async (more = '') => (await anna('GET', `/requests?scope=all&state=requested${more}`)).body
+  const [first, ...rest] = (await waiting()).items
+  const { next_cursor } = await waiting('&limit=1')
+  await anna('POST', `/requests/${first.id}/approve`)
+  expect((await waiting(`&cursor=${next_cursor}`)).items).toEqual(rest)
 })

@@ -6,6 +6,7 @@ import { type Household, iso } from '../household.ts'
 import { type Library, type Person, profileOf } from '../library/library.ts'
 import { DAY, type Entry } from '../library/titles/entries.ts'
 import { refOf } from './catalogue.ts'
+import { sampleRequests } from './sample-requests.ts'
 
 interface Request extends Omit<MediaRequest, 'requester' | 'can_decide' | 'can_retry' | 'can_cancel'> {
   /** Who asked, for what, and when: only the server knows. */
@@ -20,12 +21,14 @@ const ended = (state: RequestState) => state === 'available' || state === 'decli
 /** How long a request stays in a state before it moves on by itself, in seconds. */
 const pace: Partial<Record<RequestState, number>> = { approved: 2, searching: 4, downloading: 2, importing: 4 }
 
-export function createRequests({ accounts, hub, now }: Household, library: Library) {
+export function createRequests({ accounts, hub, notify, now }: Household, library: Library) {
   const requests: Request[] = []
   const brought = new Set<string>()
   /** The kinds of title that a companion of the server fetches. */
   const available: RequestAccess['available'] = { film: true, series: true, album: true }
   let held = false
+  /** While indexing is held: what is available, but not in the library yet. */
+  let unindexed: Request[] | undefined
   let count = 0
   let seeded = false
 
@@ -58,14 +61,32 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
     }
   }
 
+  /** The titles that an account's library lists as requested are others now. */
+  const tellListed = ({ behind }: Request) => hub.send(behind.account, { type: 'library.requests_changed' })
+
+  function index({ behind: { entry }, seasons }: Request): void {
+    brought.add(entry.item.id)
+    library.arrive(entry, seasons)
+  }
+
+  /** Who may decide hears of a request that waits, and who asked hears what became of it. */
+  function announce({ state, title, kind, ref, reason, behind }: Request): void {
+    const asking = accounts.get(behind.account) ?? []
+    if (state === 'approved' || ended(state)) notify(asking, `request.${state}`, { title, kind, ref, reason })
+    if (state !== 'requested') return
+    const deciding = [...accounts.values()].filter((account) => isManager({ account }))
+    notify(deciding, 'request.pending', { requester: { name: behind.by.name }, title })
+  }
+
   function change(request: Request, changes: Partial<Request>): void {
+    if (changes.state && changes.state !== request.state) announce({ ...request, ...changes })
     Object.assign(request, changes)
     if (request.state === 'available') {
       delete request.progress
       delete request.eta
       delete request.observation
-      brought.add(request.behind.entry.item.id)
-      library.arrive(request.behind.entry, request.seasons)
+      if (unindexed) unindexed.push(request)
+      else index(request)
     }
     tell(request)
     moveOn(request)
@@ -104,28 +125,14 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
     }
   }
 
-  /** Every way a request can stand, so that each can be looked at. */
   function seed(): void {
     if (seeded) return
     seeded = true
-    const of = (kind: string) => library.elsewhere.filter(({ item }) => item.kind === kind)
-    const [films, series, albums] = [of('film'), of('series'), of('album')]
-    const states: [Entry | undefined, Partial<Request>][] = [
-      [films[3], { state: 'downloading', progress: 0.42, eta: iso(now() + 18 * 60_000) }],
-      [films[11], { state: 'searching', observation: { wait: 'unreleased', backend: 'radarr' } }],
-      [films[24], { state: 'failed', reason: 'download_failed', observation: { backend: 'radarr' } }],
-      [series[5], { state: 'importing', progress: 0.8, seasons: [1] }],
-      [series[9], { state: 'requested', observation: { wait: 'awaiting_approval' } }],
-      [albums[7], { state: 'searching', observation: { wait: 'waiting_release', backend: 'lidarr' } }],
-      [films[31], { state: 'declined', reason: 'We have the remake already.' }],
-    ]
+    const samples = sampleRequests(library, now())
     for (const [i, account] of [...accounts.values()].entries()) {
       const [profile] = account.profiles
-      if (!profile) continue
-      for (const [k, [entry, more]] of states.entries()) {
-        if (entry && (i === 0 || k % 4 === i % 4)) {
-          requests.push(make({ account, profile }, entry, more, k + 1))
-        }
+      for (const [k, [entry, more]] of (samples[i] ?? []).entries()) {
+        if (entry && profile) requests.push(make({ account, profile }, entry, more, k + 1 + i / 10))
       }
     }
   }
@@ -221,11 +228,10 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       return Object.fromEntries(own.flatMap((request) => (request.seasons ?? []).map((n) => [n, itemRequest(request)])))
     },
 
-    list(person: Person, scope: string, state?: string): MediaRequest[] {
+    list(person: Person, scope: string): MediaRequest[] {
       seed()
       return requests
         .filter((request) => isOwn(request, person) || (scope === 'all' && isManager(person)))
-        .filter((request) => !state || request.state === state)
         .sort((a, b) => b.behind.at - a.behind.at)
         .map((request) => record(request, person))
     },
@@ -261,13 +267,24 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
         ...(waits && { state: 'requested', observation: { wait: 'awaiting_approval' } }),
       })
       requests.push(request)
+      tellListed(request)
+      if (waits) announce(request)
       change(request, {})
       return record(request, person)
+    },
+
+    /** The requests of an account that is removed go with it. */
+    forget(accountId: string): void {
+      for (const request of requests.filter(({ behind }) => behind.account === accountId)) {
+        requests.splice(requests.indexOf(request), 1)
+        for (const { id } of accounts.values()) hub.send(id, { type: 'request.removed', data: { id: request.id } })
+      }
     },
 
     cancel(person: Person, id: string): void {
       const request = find(id, (r) => isOwn(r, person))
       requests.splice(requests.indexOf(request), 1)
+      tellListed(request)
       for (const account of accounts.values()) hub.send(account.id, { type: 'request.removed', data: { id } })
     },
 
@@ -303,6 +320,20 @@ export function createRequests({ accounts, hub, now }: Household, library: Libra
       },
       /** Connects or takes away what fetches a kind of title. */
       offerRequests: (kinds: Partial<typeof available>) => void Object.assign(available, kinds),
+      /** As many further requests of an account as a long list needs; they wait for approval. */
+      addRequests({ email, count }: { email: string; count: number }) {
+        seed()
+        const account = [...accounts.values()].find((each) => each.email === email) ?? absent()
+        const free = library.elsewhere.filter((entry) => !requests.some(({ behind }) => behind.entry === entry))
+        for (const entry of free.slice(0, count)) {
+          requests.push(make({ account, profile: account.profiles[0] }, entry, { state: 'requested' }, 40))
+        }
+      },
+      /** Requests become available, but their titles reach the library only once this is let go again. */
+      holdIndexing(hold: boolean) {
+        if (!hold) unindexed?.forEach(index)
+        unindexed = hold ? (unindexed ?? []) : undefined
+      },
       /** Requests stay as they are until they are let go again. */
       holdRequests(hold: boolean) {
         held = hold

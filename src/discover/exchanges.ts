@@ -1,5 +1,6 @@
 import type { CursorPage } from '#core/api/records.ts'
 import type {
+  BrowseAxis,
   BrowsePage,
   CatalogueAlbum,
   CatalogueCard,
@@ -44,7 +45,7 @@ export interface DiscoverExchanges {
   '/discover/library/{item_id}': { get: { path: { item_id: string }; answer: CatalogueTitle } }
   '/discover/browse': {
     get: {
-      query: { axis: 'genre' | 'year' | 'studio'; kind: CatalogueKind; key: string; sort: string; cursor?: string }
+      query: { axis: BrowseAxis; kind: CatalogueKind; key: string; sort: string; cursor?: string }
       answer: BrowsePage
     }
   }

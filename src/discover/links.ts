@@ -1,13 +1,16 @@
 import { itemPath } from '#core/ui/text.ts'
-import type { CatalogueCard, CatalogueKind } from './records.ts'
+import type { BrowseAxis, CatalogueCard, CatalogueKind } from './records.ts'
 
 /** In-app paths of the catalogue's pages. */
 
 export const discoverTitleHref = (ref: string): string => `/discover/title/${encodeURIComponent(ref)}`
 
+/** `query` is empty or starts with `?`. */
+export const discoverAllHref = (category: string, query = ''): string => `/discover/all/${category}${query}`
+
 export const personHref = (ref: string): string => `/discover/person/${encodeURIComponent(ref)}`
 
-export const discoverBrowseHref = (axis: 'genre' | 'year' | 'studio', kind: CatalogueKind, key: string): string =>
+export const discoverBrowseHref = (axis: BrowseAxis, kind: CatalogueKind, key: string): string =>
   `/discover/browse/${axis}/${kind}/${encodeURIComponent(key)}`
 
 export const studioHref = (

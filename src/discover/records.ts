@@ -87,6 +87,8 @@ export interface RequestCreateBody {
 
 export type CatalogueKind = 'film' | 'series'
 
+export type BrowseAxis = 'genre' | 'year' | 'studio'
+
 interface CatalogueEntryState {
   in_library?: { item_id: string }
   request?: ItemRequest

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { session } from '#core/app/session.svelte.ts'
-import { hub } from '#core/hub/hub.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
@@ -11,6 +10,7 @@ import AlbumSheet from './AlbumSheet.svelte'
 import RequestControl from './RequestControl.svelte'
 import type { ItemRequest, MediaRequest, RequestAccess } from './records.ts'
 import { requestAccess } from './request-access.svelte.ts'
+import { playHub } from './testing.ts'
 import type { RequestSubject } from './title-request.svelte.ts'
 
 await i18n.ready()
@@ -32,14 +32,7 @@ let tell: (message: HubMessage) => void
 const update = (more: Partial<MediaRequest> = {}) => tell({ type: 'request.update', data: record(more) })
 
 beforeEach(() => {
-  const heard: ((message: HubMessage) => void)[] = []
-  vi.spyOn(hub, 'listen').mockImplementation((listener) => {
-    heard.push(listener)
-    return () => {}
-  })
-  tell = (message) => {
-    for (const listener of heard) listener(message)
-  }
+  tell = playHub()
 })
 
 // A reading that is still on its way would answer for the next test.
@@ -65,6 +58,15 @@ test.each<[string, Partial<RequestSubject>, string | undefined, boolean]>([
 ])('a title that %s', async (_, more, state, button) => {
   const control = await open({ ...film, ...more })
   expect([control.state(), control.container.querySelector('button') !== null]).toEqual([state, button])
+})
+
+test('a request that was cancelled elsewhere leaves the page, and can be made again', async () => {
+  const control = await open({ ...film, request: { id: '7', status: 'requested' } })
+  tell({ type: 'request.removed', data: { id: 'another' } })
+  expect(control.onstale).not.toHaveBeenCalled()
+  tell({ type: 'request.removed', data: { id: '7' } })
+  await expect.element(control.getByRole('button', { name: 'Request' })).toBeVisible()
+  expect([control.state(), control.onstale.mock.calls.length]).toEqual([undefined, 1])
 })
 
 test('without a choice one press asks; what the hub told first stays', async () => {

@@ -8,6 +8,10 @@ export const accessRuleFor = (access: RequestAccess, kind: RequestKind): Request
 export const canRequest = (access: RequestAccess | undefined, kind: RequestKind): access is RequestAccess =>
   access !== undefined && accessRuleFor(access, kind).mode !== 'none' && access.available[kind] === true
 
+/** Whether anything fetches films or series; nothing while that is not known. */
+export const hasRequestService = (access: RequestAccess | undefined): boolean | undefined =>
+  access && (access.available.film || access.available.series)
+
 /** Albums have no 4K version. */
 export const canRequestUhd = (access: RequestAccess | undefined, kind: RequestKind): boolean =>
   kind !== 'album' && canRequest(access, kind) && access.uhd.mode !== 'none' && access.uhd_available?.[kind] === true

@@ -101,6 +101,7 @@ export class TitleRequest {
     $effect(() =>
       watchRequests({
         onRequest: (update) => this.#hear(update),
+        onRemoved: (id) => this.#forget(id),
         refresh: () => this.#refresh(),
         open: () => this.#isOpen(),
       }),
@@ -154,6 +155,13 @@ export class TitleRequest {
     if (update.ref !== this.title?.ref) return
     if (this.partly) void this.#read()
     else this.#show(liveRequestFromRecord(update))
+  }
+
+  #forget(id: string): void {
+    const ofSeason = Object.values(this.title?.season_requests ?? {}).some((request) => request.id === id)
+    if (this.live?.id === id) this.live = undefined
+    else if (!ofSeason) return
+    void this.#read()
   }
 
   /** The request has ended well, but the host still shows the catalogue's title. */

@@ -12,8 +12,13 @@ export function parseRequestUpdate({ type, data }: HubMessage): RequestUpdate | 
   return type === 'request.update' && named ? (data as unknown as RequestUpdate) : undefined
 }
 
+/** The id of a request that no longer exists. */
+export const parseRequestRemoval = ({ type, data }: HubMessage): string | undefined =>
+  type === 'request.removed' && typeof data?.id === 'string' ? data.id : undefined
+
 interface Watcher {
   onRequest: (update: RequestUpdate) => void
+  onRemoved: (id: string) => void
   /** Reads again what is shown; a failure waits for the next time. */
   refresh: () => Promise<unknown> | undefined
   /** Something shown can still change. */
@@ -21,12 +26,14 @@ interface Watcher {
 }
 
 /** Follows requests live, and by asking now and then in case the hub is gone; answers how to stop. */
-export function watchRequests({ onRequest, refresh, open }: Watcher): () => void {
+export function watchRequests({ onRequest, onRemoved, refresh, open }: Watcher): () => void {
   const again = () => void refresh()?.catch(() => {})
   const stops = [
     hub.listen((message) => {
       const update = parseRequestUpdate(message)
       if (update) onRequest(update)
+      const removed = parseRequestRemoval(message)
+      if (removed) onRemoved(removed)
     }),
     hub.onHello(again),
   ]

@@ -1,0 +1,168 @@
+import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { router } from '#core/app/router.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import type { CatalogueCard } from '../records.ts'
+import { requestAccess } from '../request-access.svelte.ts'
+import { playHub } from '../testing.ts'
+import DiscoverBrowse from './DiscoverBrowse.svelte'
+import DiscoverHome from './DiscoverHome.svelte'
+import DiscoverPerson from './DiscoverPerson.svelte'
+import DiscoverResults from './DiscoverResults.svelte'
+import { loadDiscoverGenres } from './genres.ts'
+import { requestNews } from './request-news.svelte.ts'
+import { Results } from './results.svelte.ts'
+
+await i18n.ready()
+await i18n.ensure('discover', 'screens')
+
+const card = (n: number, more: Partial<CatalogueCard> = {}): CatalogueCard => ({
+  ref: `tmdb:film:${n}`,
+  kind: 'film',
+  name: `Film ${n}`,
+  ...more,
+})
+const cards = (from: number, count: number) => Array.from({ length: count }, (_, i) => card(from + i))
+const films = { type: 'films', text: '' } as const
+const FIND = 'GET /discover/find?kind=film'
+
+const start = location.href
+afterEach(() => history.replaceState(null, '', start))
+
+test('short pages are filled up to twelve, and the count is known once the list ends', async () => {
+  const sent = answerApi({
+    [FIND]: { items: cards(0, 5), next_cursor: 'b' },
+    [`${FIND}&cursor=b`]: { items: cards(4, 10), next_cursor: 'c' },
+    [`${FIND}&cursor=c`]: { items: cards(14, 6) },
+  })
+  const results = new Results(films)
+  await results.load()
+  expect([sent.length, results.shown.length, results.count, results.hasMore]).toEqual([2, 12, undefined, true])
+  await results.showMore()
+  expect([results.shown.length, results.count, results.hasMore]).toEqual([20, 20, false])
+})
+
+test('a cursor that does not move ends the filling', async () => {
+  const page = { items: cards(0, 2), next_cursor: 'b' }
+  const sent = answerApi({ [FIND]: page, [`${FIND}&cursor=b`]: page })
+  await new Results(films).load()
+  expect(sent).toHaveLength(2)
+})
+
+test('a page that failed is asked for again only by a press, and the filling goes on after it', async () => {
+  const answers: Record<string, object> = {
+    [FIND]: { items: cards(0, 1), next_cursor: 'b' },
+    [`${FIND}&cursor=b`]: refusal(500, 'internal'),
+    [`${FIND}&cursor=c`]: { items: cards(2, 1) },
+  }
+  const sent = answerApi(answers)
+  const screen = await render(DiscoverResults, { query: films, onalbum() {} })
+  await expect.element(screen.getByText('The next titles did not load.')).toBeVisible()
+  // The same search in another object is no reason to ask again.
+  await screen.rerender({ query: { ...films } })
+  answers[`${FIND}&cursor=b`] = { items: cards(1, 1), next_cursor: 'c' }
+  await screen.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(screen.getByText('3 titles found')).toBeVisible()
+  expect(sent).toHaveLength(4)
+})
+
+test.each([
+  ['films', 'The catalogue is not connected'],
+  ['music', 'The catalogue could not be loaded. Check the connection and try again.'],
+] as const)('a search for %s that the server does not know says "%s"', async (type, name) => {
+  answerApi({})
+  const screen = await render(DiscoverResults, { query: { type, text: 'sea' }, onalbum() {} })
+  await expect.element(screen.getByRole('heading', { name })).toBeVisible()
+})
+
+test('genres that did not come are asked for again, and then kept', async () => {
+  const answers = { 'GET /discover/genres': refusal(500, 'internal') as object }
+  const sent = answerApi(answers)
+  expect(await loadDiscoverGenres('films')).toEqual([])
+  answers['GET /discover/genres'] = { genres: [{ id: '1', name: 'Soap', kinds: ['series'] }] }
+  expect(await loadDiscoverGenres('films')).toEqual([])
+  expect(await loadDiscoverGenres('series')).toMatchObject([{ name: 'Soap' }])
+  expect(sent).toHaveLength(2)
+})
+
+test('the home narrows its personal rows to the type, and a slow type does not replace the next', async () => {
+  const series = deferred<object>()
+  const because = (name: string, kind: 'film' | 'series') => ({
+    seed: { item_id: name, name },
+    items: [card(9, { kind })],
+  })
+  answerApi({
+    'GET /requests/access': { music: { mode: 'none' }, available: { film: false, series: false } },
+    'GET /discover?kind=series': () => series.promise,
+    'GET /discover?kind=film': {
+      available: true,
+      rows: [
+        { id: 'trending_films', items: [] },
+        { id: 'popular_films', items: cards(0, 11) },
+      ],
+      because: [because('Salt', 'film'), because('Tide', 'series')],
+    },
+  })
+  router.go('/discover?type=series', true)
+  const screen = await render(DiscoverHome, { route: router.route })
+  await screen.getByRole('button', { name: 'Films' }).click()
+  const headings = () => [...screen.container.querySelectorAll('h2')].map(({ textContent }) => textContent)
+  const expected = ['Requests are off', 'Because you watched Salt', 'Popular films']
+  await expect.poll(headings).toEqual(expected)
+  series.resolve({ available: false, rows: [] })
+  await requestAccess.load()
+  expect(headings()).toEqual(expected)
+  expect(screen.container.querySelectorAll('[data-testid=discover-card]')).toHaveLength(11)
+})
+
+test('a card shows a request that was made after it was read, and none that was cancelled', () => {
+  const tell = playHub()
+  onTestFinished(requestNews.follow())
+  const [fresh, asked] = [card(1), card(2, { request: { id: 'old', status: 'approved' } })]
+  const states = () => [fresh, asked].map((each) => requestNews.current(each).request?.status)
+  tell({ type: 'request.update', data: { id: 'new', ref: fresh.ref, state: 'searching' } })
+  expect(states()).toEqual(['searching', 'approved'])
+  for (const id of ['new', 'old']) tell({ type: 'request.removed', data: { id } })
+  expect(states()).toEqual([undefined, undefined])
+})
+
+test('the order of a browse page survives its own links, and a studio without a record still lists', async () => {
+  const page = (n: number) => ({ items: [card(n)], label: 'Pier', kinds: ['film', 'series'] })
+  const browse = (kind: string, sort: string) => `GET /discover/browse?axis=studio&kind=${kind}&key=p&sort=${sort}`
+  answerApi({
+    [browse('film', 'popular')]: page(1),
+    [browse('film', 'rating')]: page(2),
+    [browse('series', 'rating')]: page(3),
+  })
+  const params = { axis: 'studio', kind: 'film', key: 'p' }
+  const screen = await render(DiscoverBrowse, { params })
+  await screen.getByRole('button', { name: 'Top rated' }).click()
+  await expect.element(screen.getByText('Film 2').last()).toBeVisible()
+  await screen.rerender({ params: { ...params, kind: 'series' } })
+  await expect.element(screen.getByText('Film 3').last()).toBeVisible()
+  await screen.rerender({ params: { ...params, key: 'gone' } })
+  await expect.element(screen.getByText('This title is not available')).toBeVisible()
+})
+
+test("a title stands once among a person's credits, with the first role", async () => {
+  const credit = (n: number, role: string) => ({ title: card(n), role })
+  answerApi({
+    'GET /discover/person/p': {
+      name: 'Ada',
+      department: 'Directing',
+      deathday: '2020-01-02',
+      credits: [credit(1, 'Director'), credit(1, 'Herself')],
+      next_cursor: 'b',
+    },
+    'GET /discover/person/p?cursor=b': { credits: [credit(1, 'Writer'), credit(2, 'Nurse')] },
+  })
+  const screen = await render(DiscoverPerson, { ref: 'p' })
+  await screen.getByRole('button', { name: 'Show more' }).click()
+  const roles = () => [...screen.container.querySelectorAll('li .role')].map(({ textContent }) => textContent)
+  await expect.poll(roles).toEqual(['Director', 'Nurse'])
+  await expect.poll(() => document.activeElement?.getAttribute('href')).toContain('tmdb%3Afilm%3A2')
+  await expect.element(screen.getByRole('heading', { name: 'Titles' })).toBeVisible()
+  await expect.element(screen.getByText('Directing', { exact: true })).toBeVisible()
+})

@@ -1,0 +1,27 @@
+import { tick } from 'svelte'
+import { router } from '#core/app/router.svelte.ts'
+import { setDocumentTitle, withAppName } from '#core/app/title.ts'
+import { translate } from '#core/i18n/i18n.svelte.ts'
+import { device } from '#core/tv/device.ts'
+import { focus } from '#core/tv/focus.ts'
+
+/** Keeps the document named after what the screen shows, or after its route while that is not known. */
+export function nameDocument(name: () => string | undefined = () => undefined): void {
+  $effect(() => {
+    const title = withAppName(name() || translate(router.route.titleKey))
+    let current = true
+    // The shell names a new route in the same update, and after its screen.
+    void tick().then(() => current && setDocumentTitle(title))
+    return () => {
+      current = false
+    }
+  })
+}
+
+/** Puts the remote on a card once it is drawn. */
+export async function focusCard(where: string | undefined, ref: string | undefined): Promise<void> {
+  if (!device.tv) return
+  await tick()
+  await new Promise(requestAnimationFrame)
+  if (!focus.focusItem(`discover:${where}:${ref}`)) focus.focusGroup('main')
+}

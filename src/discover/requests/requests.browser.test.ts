@@ -1,0 +1,201 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import type { MediaRequest } from '../records.ts'
+import { requestAccess } from '../request-access.svelte.ts'
+import { playHub } from '../testing.ts'
+import MembersPanel from './MembersPanel.svelte'
+import RequestsScreen from './RequestsScreen.svelte'
+
+await i18n.ready()
+await i18n.ensure('discover')
+
+const MINE = 'GET /requests?scope=mine&limit=50'
+const APPROVALS = 'GET /requests?scope=all&limit=50&state=requested'
+
+const request = (id: string, more: Partial<MediaRequest> = {}): MediaRequest => ({
+  id,
+  ref: `tmdb:film:${id}`,
+  kind: 'film',
+  title: id,
+  uhd: false,
+  state: 'requested',
+  requester: { name: 'Olga', profile_id: 'me' },
+  can_decide: true,
+  can_retry: false,
+  can_cancel: false,
+  ...more,
+})
+
+let tell: ReturnType<typeof playHub>
+const update = (data: object) => tell({ type: 'request.update', data: { ...data } })
+beforeEach(() => {
+  tell = playHub()
+  vi.spyOn(profileState, 'current', 'get').mockReturnValue({ id: 'me' } as typeof profileState.current)
+})
+
+const start = location.href
+afterEach(async () => {
+  history.replaceState(null, '', start)
+  await requestAccess.load()
+})
+
+async function open(search: string, answers: Parameters<typeof answerApi>[0]) {
+  answers['GET /requests/access'] ??= { manage: true }
+  const sent = answerApi(answers)
+  await requestAccess.load()
+  router.go(`/requests${search}`, true)
+  const screen = await render(RequestsScreen, { route: router.route })
+  const rows = () => [...screen.container.querySelectorAll<HTMLElement>('li[data-id]')].map(({ dataset }) => dataset.id)
+  const press = (name: string) => screen.getByRole('button', { name }).click()
+  return { ...screen, sent, rows, press }
+}
+
+test('a hello during the first load cannot leave the list loading, nor a failure hide a list that came', async () => {
+  const answers = { [MINE]: (() => deferred().promise) as object }
+  const screen = await open('', answers)
+  await expect.poll(() => screen.sent.some(({ call }) => call === MINE)).toBe(true)
+  answers[MINE] = refusal(500, 'internal')
+  tell({ type: 'hello' })
+  await expect.element(screen.getByRole('button', { name: 'Try again' })).toBeVisible()
+  answers[MINE] = { items: [request('a')] }
+  tell({ type: 'hello' })
+  await expect.poll(screen.rows).toEqual(['a'])
+})
+
+test('who may not decide has only their own list, which follows the hub and goes on where it ended', async () => {
+  const screen = await open('?tab=all', {
+    'GET /requests/access': { manage: false },
+    [MINE]: { items: [request('a'), request('b')], next_cursor: 'n' },
+    [`${MINE}&cursor=n`]: { items: [request('b'), request('z')] },
+  })
+  await expect.poll(screen.rows).toEqual(['a', 'b'])
+  expect(screen.getByRole('tablist').query()).toBeNull()
+  update(request('b', { state: 'searching' }))
+  update(request('new'))
+  update(request('theirs', { requester: { name: 'Tom', profile_id: 'other' } }))
+  tell({ type: 'request.removed', data: { id: 'a' } })
+  await screen.press('Show more')
+  await expect.poll(screen.rows).toEqual(['new', 'b', 'z'])
+  await expect.poll(() => document.activeElement?.closest('li')?.dataset.id).toBe('z')
+
+  // Too little to draw a row from: the first page is read again.
+  update({ id: 'x', ref: 'tmdb:film:x', state: 'approved' })
+  await expect.poll(screen.rows).toEqual(['a', 'b'])
+  await expect.element(screen.getByRole('button', { name: 'Show more' })).toBeVisible()
+})
+
+test('the focus goes to the row that followed, even when the hub was faster than the answer', async () => {
+  const approved = request('b', { state: 'approved' })
+  const screen = await open('?tab=approvals', {
+    [APPROVALS]: { items: ['a', 'b', 'c'].map((id) => request(id)) },
+    'POST /requests/b/approve': () => {
+      update(approved)
+      return approved
+    },
+  })
+  await screen.press('Approve the request for b')
+  await expect.poll(() => document.activeElement?.getAttribute('href')).toContain('tmdb%3Afilm%3Ac')
+  expect(screen.rows()).toEqual(['a', 'c'])
+})
+
+test('a reading that was on its way does not bring back what was decided meanwhile', async () => {
+  const answers = {
+    [APPROVALS]: { items: [request('a'), request('b')] } as object,
+    'POST /requests/a/approve': request('a', { state: 'approved' }),
+  }
+  const screen = await open('?tab=approvals', answers)
+  await expect.poll(screen.rows).toEqual(['a', 'b'])
+  const late = deferred<object>()
+  answers[APPROVALS] = () => late.promise
+  tell({ type: 'hello' })
+  await screen.press('Approve the request for a')
+  await expect.poll(screen.rows).toEqual(['b'])
+  late.resolve({ items: ['a', 'b', 'c'].map((id) => request(id)) })
+  await expect.poll(screen.rows).toEqual(['b', 'c'])
+})
+
+test('a further page that comes after a change of tab is dropped', async () => {
+  const late = deferred<object>()
+  const screen = await open('', {
+    [MINE]: { items: [request('a')], next_cursor: 'n' },
+    [`${MINE}&cursor=n`]: () => late.promise,
+    [APPROVALS]: { items: [request('b')] },
+  })
+  await screen.press('Show more')
+  await screen.getByRole('tab', { name: 'Approvals' }).click()
+  await expect.poll(screen.rows).toEqual(['b'])
+  late.resolve({ items: [request('z')] })
+  await expect.element(screen.getByRole('button', { name: 'Approve the request for b' })).toBeEnabled()
+  expect(screen.rows()).toEqual(['b'])
+})
+
+test('when the last listed request goes, those of the next page take its place', async () => {
+  const answers = { [APPROVALS]: { items: [request('a')], next_cursor: 'n' } as object }
+  const screen = await open('?tab=approvals', answers)
+  await expect.poll(screen.rows).toEqual(['a'])
+  answers[APPROVALS] = { items: [request('b')] }
+  update(request('a', { state: 'approved' }))
+  await expect.poll(screen.rows).toEqual(['b'])
+})
+
+test('a decline needs a reason; one that comes too late says so and reads the list again', async () => {
+  const answers = {
+    [APPROVALS]: { items: [request('a')] },
+    'POST /requests/a/decline': refusal(409, 'request_not_pending'),
+  }
+  const screen = await open('?tab=approvals', answers)
+  await screen.press('Decline the request for a')
+  const send = async (reason: string) => {
+    await screen.getByRole('textbox').fill(reason)
+    await screen.press('Decline request')
+  }
+  await send('  ')
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('Write a reason for the decline.')
+  answers[APPROVALS] = { items: [] }
+  await send(' Too loud ')
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('Someone has already decided this request.')
+  await expect.element(screen.getByText('Nothing waits for approval')).toBeVisible()
+  expect(screen.sent.flatMap(({ body }) => body ?? [])).toEqual([{ reason: 'Too loud' }])
+})
+
+test('rules are saved within the whole share, and "Saved" never stands beside what was not sent', async () => {
+  const rule = { allowed: true, approval: 'auto' }
+  const odd = { ...rule, quota_per_month: 7 }
+  const share = { libraries: ['films'], requests: { films: odd, series: odd, uhd: rule, music: rule, manage: false } }
+  const answer = deferred<object>()
+  const sent = answerApi({
+    'GET /admin/users?limit=100': {
+      items: [
+        { id: 'a', email: 'anna@example.org', role: 'admin', share },
+        { id: 'o', email: 'olga@example.org', role: 'member', share },
+      ],
+    },
+    'PUT /admin/users/o/share': () => answer.promise,
+  })
+  const screen = await render(MembersPanel)
+  const radio = (group: string, name: string) =>
+    screen.getByRole('radiogroup', { name: group, exact: true }).getByRole('radio', { name })
+  const save = screen.getByRole('button', { name: 'Save rules' })
+  await expect.element(radio('Films: Per month', '7 requests')).toBeChecked()
+  await radio('Films', 'Not allowed').click()
+  await radio('Series: Per month', 'No limit').click()
+  await save.click()
+  await screen.getByRole('switch').click()
+  answer.resolve(share)
+  await expect.element(save).toBeEnabled()
+  expect(screen.getByText('Saved').query()).toBeNull()
+  expect(sent.at(-1)?.body).toEqual({
+    ...share,
+    requests: { ...share.requests, films: { ...odd, allowed: false }, series: rule },
+  })
+
+  await save.click()
+  await expect.element(screen.getByText('Saved')).toBeVisible()
+  await screen.getByRole('switch').click()
+  await expect.element(screen.getByText('Saved')).not.toBeInTheDocument()
+})
