@@ -13,7 +13,7 @@ export function createFriends({ accounts, now }: Household, library: Library) {
   function friendsOf({ account, profile }: Person): Required<Person>[] {
     if (profile?.kids) return []
     return [...accounts.values()]
-      .filter((other) => other !== account)
+      .filter((other) => other !== account && !other.suspended)
       .flatMap((other) => other.profiles.map((each) => ({ account: other, profile: each })))
       .filter((friend) => !friend.profile.kids)
   }
@@ -40,7 +40,10 @@ export function createFriends({ accounts, now }: Household, library: Library) {
         const watched = [...seen]
           .filter(([, { watched, private: secret }]) => watched && !secret)
           .sort(([, a], [, b]) => b.at - a.at)
-        for (const [id, { at }] of watched.slice(0, 6)) {
+        // An evening of episodes must not crowd the films out.
+        const latest = (kind: string, count: number) =>
+          watched.filter(([id]) => library.find(id)?.item.kind === kind).slice(0, count)
+        for (const [id, { at }] of [...latest('episode', 1), ...latest('film', 3)]) {
           const own = item(id)
           if (own) recent.push({ friend: friendView(friend.profile), item: own, watched_at: iso(at) })
         }

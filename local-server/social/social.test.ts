@@ -79,3 +79,33 @@ test('a public link is its owner’s until it is revoked, and only administrator
   await daniel('DELETE', `/me/public-links/${link.id}`)
   expect((await daniel('GET', '/me/public-links')).body.links).toEqual([])
 })
+
+test('a list and its link move together, and nobody links the list of another', async () => {
+  const { id } = (await anna('POST', '/me/lists', { title: 'Linked', visibility: 'private' })).body
+  const wanted = { kind: 'list', ref: id, expires_in_days: 7 }
+  const state = async () => [
+    (await anna('GET', `/lists/${id}`)).body.list?.visibility,
+    (await anna('GET', '/me/public-links')).body.links.filter(({ ref }: { ref: string }) => ref === id).length,
+  ]
+  expect((await daniel('POST', '/me/public-links', wanted)).status).toBe(404)
+
+  const { body: link } = await anna('POST', '/me/public-links', wanted)
+  expect(await state()).toEqual(['public', 1])
+  await anna('DELETE', `/me/public-links/${link.id}`)
+  expect(await state()).toEqual(['private', 0])
+  await anna('POST', '/me/public-links', wanted)
+  await anna('PATCH', `/lists/${id}`, { visibility: 'users' })
+  expect(await state()).toEqual(['users', 0])
+  await anna('POST', '/me/public-links', wanted)
+  await anna('DELETE', `/lists/${id}`)
+  expect(await state()).toEqual([undefined, 0])
+})
+
+test('a kids profile makes no link', async () => {
+  const child = await (await openHousehold()).daniel()
+  const { id } = (await child('GET', '/profiles')).body.items.find(({ kids }: { kids: boolean }) => kids)
+  await child('POST', `/profiles/${id}/select`, {})
+  const ref = (await child('GET', '/me/watchlist?limit=1')).body.items[0].item.id
+  const { body } = await child('POST', '/me/public-links', { kind: 'title', ref, expires_in_days: 7 })
+  expect(body.code).toBe('kids_restricted')
+})

@@ -1,5 +1,6 @@
 import { type ApiClient, ApiError, api, call } from '#core/api/client.ts'
 import type { SocialExchanges } from './exchanges.ts'
+import type { PublicPageExchanges } from './public/exchanges.ts'
 import type { ListPatch, ListVisibility, PublicLinkCreate } from './records.ts'
 
 const LONG_PAGE = 50
@@ -18,7 +19,7 @@ const isSet = (mark: Promise<unknown>): Promise<boolean> =>
   )
 
 /** Friends, the watchlist, favourites, lists, recommendations and private watching. */
-export const socialApi = (client: ApiClient<SocialExchanges> = api()) => ({
+export const socialApi = (client: ApiClient<SocialExchanges & PublicPageExchanges> = api()) => ({
   friends: (limit = LONG_PAGE) => call(client.GET('/me/friends', { params: { query: { limit } } })),
   friendLists: () => call(client.GET('/me/friends/lists', { params: { query: { limit: LONG_PAGE } } })),
 
@@ -59,6 +60,7 @@ export const socialApi = (client: ApiClient<SocialExchanges> = api()) => ({
   dismissRecommendation: (recommendation_id: string) =>
     call(client.DELETE('/me/recommendations/{recommendation_id}', { params: { path: { recommendation_id } } })),
 
+  publicPage: (token: string) => call(client.GET('/public/{token}', { params: { path: { token } } })),
   publicLinks: () => call(client.GET('/me/public-links')),
   createPublicLink: (body: PublicLinkCreate) => call(client.POST('/me/public-links', { body })),
   revokePublicLink: (link_id: string) =>

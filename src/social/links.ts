@@ -1,14 +1,21 @@
+import { API_PREFIX } from '#core/app/server.ts'
 import type { PublicLink } from './records.ts'
 
 /** Days that a link may live; shorter for one that guests can watch through. */
-export const linkDays = [1, 7, 30, 90]
+export const linkExpiryDays = [1, 7, 30, 90]
 export const watchDays = [1, 7, 30]
 
 export const publicLinkUrl = (token: string, base: string): string =>
   `${base.replace(/\/+$/, '')}/p/${encodeURIComponent(token)}`
 
+/** The address of a picture on a public page. */
+export function publicMediaUrl(path: string, base: string): string {
+  const rooted = path.startsWith('/') ? path : `/${path}`
+  return rooted.startsWith(`${API_PREFIX}/`) || rooted.startsWith('/p/') ? base + rooted : base + API_PREFIX + rooted
+}
+
 /** The links with a new one in front. A list has one public link at a time. */
-export const withLink = (links: readonly PublicLink[], link: PublicLink): PublicLink[] => [
+export const upsertLink = (links: readonly PublicLink[], link: PublicLink): PublicLink[] => [
   link,
   ...links.filter(
     ({ id, kind, ref }) => id !== link.id && !(kind === 'list' && kind === link.kind && ref === link.ref),
@@ -16,7 +23,7 @@ export const withLink = (links: readonly PublicLink[], link: PublicLink): Public
 ]
 
 /** The links of a title or a list; a title has those for watching parts of it, too. */
-export const linksOf = (
+export const linksFor = (
   links: readonly PublicLink[],
   kind: PublicLink['kind'],
   id: string,

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
-import PublicLinks from './PublicLinks.svelte'
-import type { PublicLink } from './records.ts'
+import PublicLinks from '../PublicLinks.svelte'
+import type { PublicLink } from '../records.ts'
 
 await i18n.ready()
 await i18n.ensure('social')
@@ -15,7 +15,7 @@ const link = (id: string, more: Partial<PublicLink> = {}): PublicLink => ({
   ...more,
 })
 const guest = { allowed: true, max_lifetime_days: 7 }
-const series = { kind: 'title', id: 's', watchable: true, parts: [{ id: 's1', name: 'Season 1' }] } as const
+const series = { kind: 'title', id: 's', watchable: true, scope: [{ id: 's1', name: 'Season 1' }] } as const
 
 async function open(answers: Parameters<typeof answerApi>[0]) {
   const sent = answerApi(answers)
@@ -50,6 +50,7 @@ test('a link to watch through has terms of its own', async () => {
   const panel = await open({ [ALL]: { links: [], guest }, [MAKE]: () => answer })
   await panel.press('Create link')
   await expect.element(panel.getByRole('alert')).toHaveTextContent('The link was not changed.')
+  await expect.element(panel.getByRole('button', { name: 'Create link' })).toHaveFocus()
   expect(panel.sent.at(-1)?.body).toEqual({ kind: 'title', ref: 's', expires_in_days: 30 })
 
   answer = link('new', { watch: true })
@@ -77,6 +78,7 @@ test('a locked PIN is replaced, a device and the link itself go', async () => {
     'DELETE /me/public-links/a': undefined,
   })
   await panel.press('New PIN')
+  await expect.element(panel.getByLabelText('New PIN')).toHaveFocus()
   await panel.getByLabelText('New PIN').fill('654321')
   await panel.press('Set PIN')
   await expect.element(panel.getByRole('alert').getByText('The link was not changed.')).toBeVisible()
@@ -86,6 +88,34 @@ test('a locked PIN is replaced, a device and the link itself go', async () => {
   await expect.element(panel.getByRole('button', { name: 'Unlock PIN' })).not.toBeInTheDocument()
   await panel.press('Remove')
   await expect.element(panel.getByText('A guest device')).not.toBeInTheDocument()
+  await expect.element(panel.getByRole('button', { name: 'Copy' })).toHaveFocus()
   await panel.press('Revoke')
   await expect.element(panel.getByText('No links yet.')).toBeVisible()
+  expect(document.activeElement).not.toBe(document.body)
+})
+
+test('a first reading that comes late neither drops a link made meanwhile nor brings back a revoked one', async () => {
+  let answer: (all: object) => void = () => {}
+  const made = [link('revoked'), link('new')]
+  answerApi({
+    [ALL]: () => new Promise((resolve) => (answer = resolve)),
+    [MAKE]: () => made.shift(),
+    'DELETE /me/public-links/revoked': undefined,
+  })
+  const screen = await render(PublicLinks, series)
+  const addresses = () => screen.getByLabelText('Address of the link').elements()
+  for (const name of ['Create link', 'Revoke', 'Create link']) await screen.getByRole('button', { name }).click()
+  await expect.poll(addresses).toHaveLength(1)
+  answer({ links: [link('revoked'), link('old')], guest })
+  await expect.poll(addresses).toHaveLength(2)
+})
+
+test('a copy that failed is forgotten when another link is copied', async () => {
+  const panel = await open({ [ALL]: { links: [link('a'), link('b')], guest } })
+  vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValueOnce(new Error('refused')).mockResolvedValue()
+  await panel.getByRole('button', { name: 'Copy' }).first().click()
+  await expect.element(panel.getByText('copy it by hand')).toBeVisible()
+  await panel.getByRole('button', { name: 'Copy' }).last().click()
+  await expect.element(panel.getByRole('button', { name: 'Copied' })).toBeVisible()
+  await expect.element(panel.getByText('copy it by hand')).not.toBeInTheDocument()
 })

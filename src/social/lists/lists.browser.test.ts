@@ -1,0 +1,163 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import ListPage from './ListPage.svelte'
+import ListsScreen from './ListsScreen.svelte'
+import { OpenList } from './open-list.svelte.ts'
+
+await i18n.ready()
+await i18n.ensure('social', 'screens')
+
+const list = { id: 'l', title: 'Evenings', visibility: 'private', item_count: 3 }
+const items = ['a', 'b', 'c'].map((id) => ({ item: { id, kind: 'film', name: id } }))
+
+function serve(answers: Parameters<typeof answerApi>[0]) {
+  const sent = answerApi({ 'GET /lists/l': { list, items }, 'GET /me/public-links': { links: [] }, ...answers })
+  return () => sent.filter(({ call }) => !call.startsWith('GET')).map(({ body }) => body)
+}
+
+async function open(answers: Parameters<typeof answerApi>[0]) {
+  const changes = serve(answers)
+  const screen = await render(ListPage, { id: 'l' })
+  const button = (name: string) => screen.getByRole('button', { name, exact: true })
+  return { ...screen, changes, button, chip: (name: string) => screen.getByRole('radio', { name }) }
+}
+
+async function load(answers: Parameters<typeof answerApi>[0]) {
+  const changes = serve(answers)
+  const store = new OpenList('l')
+  await store.page.load()
+  return { store, changes, order: () => store.entries.map(({ item }) => item.id).join('') }
+}
+
+test('visibilities are sent one after another, and the share section follows the server', async () => {
+  const [first, second] = [deferred(), deferred()]
+  const turns = [first, second]
+  const screen = await open({
+    async 'PATCH /lists/l'({ body }: Sent) {
+      await turns.shift()?.promise
+      return { ...list, ...(body as object) }
+    },
+  })
+  const section = screen.getByRole('region', { name: 'Share by link' })
+  await screen.chip('Anyone with the link').click()
+  await screen.chip('Only me').click()
+  expect(screen.changes()).toEqual([{ visibility: 'public' }])
+  expect(section.elements()).toEqual([])
+  first.resolve()
+  await expect.element(section).toBeVisible()
+  await expect.element(screen.chip('Only me')).toBeChecked()
+  second.resolve()
+  await expect.element(section).not.toBeInTheDocument()
+  expect(screen.changes()).toEqual([{ visibility: 'public' }, { visibility: 'private' }])
+})
+
+test('a link waits for the visibility that was picked before it, so the chip tells what is stored', async () => {
+  const picked = deferred<object>()
+  const screen = await open({
+    'GET /lists/l': { list: { ...list, visibility: 'public' }, items },
+    'PATCH /lists/l': () => picked.promise,
+    'POST /me/public-links': { id: 'p', kind: 'list', ref: 'l', expires_at: '2026-06-01T00:00:00Z' },
+  })
+  await screen.chip('Only me').click()
+  await screen.button('Create link').click()
+  expect(screen.changes()).toEqual([{ visibility: 'private' }])
+  picked.resolve(list)
+  await expect.element(screen.chip('Anyone with the link')).toBeChecked()
+})
+
+test('revoking the link makes the list private, and the focus goes to that chip', async () => {
+  const screen = await open({
+    'GET /lists/l': { list: { ...list, visibility: 'public' }, items },
+    'GET /me/public-links': { links: [{ id: 'p', kind: 'list', ref: 'l', expires_at: '2026-06-01T00:00:00Z' }] },
+    'DELETE /me/public-links/p': undefined,
+  })
+  await screen.button('Revoke').click()
+  await expect.element(screen.chip('Only me')).toBeChecked()
+  await expect.element(screen.chip('Only me')).toHaveFocus()
+})
+
+test('a refused visibility puts the stored chip back', async () => {
+  const screen = await open({ 'PATCH /lists/l': refusal(500, 'internal') })
+  await screen.chip('Friends').click()
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('The change was not saved.')
+  await expect.element(screen.chip('Only me')).toBeChecked()
+})
+
+test('quick moves show at once, and the last order is the one that is stored', async () => {
+  const answer = deferred()
+  const { store, changes, order } = await load({ 'PUT /lists/l/order': () => answer.promise })
+  store.move('c', -1)
+  await vi.waitFor(() => expect(changes()).toHaveLength(1))
+  store.move('c', -1)
+  store.move('c', -1)
+  expect(order()).toBe('cab')
+  answer.resolve()
+  await vi.waitFor(() => expect(store.page.value?.items[0]?.item.id).toBe('c'))
+  expect(changes()).toEqual([{ item_ids: ['a', 'c', 'b'] }, { item_ids: ['c', 'a', 'b'] }])
+})
+
+test('a failed move shows the confirmed order without what was removed meanwhile', async () => {
+  const { store, changes, order } = await load({
+    'DELETE /lists/l/items/b': undefined,
+    'PUT /lists/l/order': refusal(500, 'internal'),
+  })
+  void store.remove('b')
+  store.move('a', 1)
+  store.move('a', 1)
+  expect(order()).toBe('bca')
+  await store.remove('b')
+  expect([order(), store.saveFailed, store.page.value?.list.item_count]).toEqual(['ac', true, 2])
+  expect(changes()).toEqual([undefined, { item_ids: ['c', 'a'] }])
+})
+
+test('the focus stays on a moved row, and at the top goes to its other button', async () => {
+  const screen = await open({ 'PUT /lists/l/order': undefined })
+  await screen.button('Move c up').click()
+  await expect.element(screen.button('Move c up')).toHaveFocus()
+  await screen.button('Move c up').click()
+  await expect.element(screen.button('Move c down')).toHaveFocus()
+})
+
+test('once the list is left, its answers neither name nor replace the page', async () => {
+  const go = vi.spyOn(router, 'go').mockImplementation(() => {})
+  const deleted = vi.spyOn(OpenList.prototype, 'delete')
+  const renamed = deferred<object>()
+  const screen = await open({ 'PATCH /lists/l': () => renamed.promise, 'DELETE /lists/l': undefined })
+  await screen.button('Rename').click()
+  await screen.getByLabelText('Name').fill('Nights')
+  await screen.button('Save').click()
+  await screen.button('Delete the list').click()
+  await screen.button('Delete').click()
+  await screen.unmount()
+  document.title = 'A film'
+  renamed.resolve({ ...list, title: 'Nights' })
+  expect(await deleted.mock.results[0]?.value).toBe(true)
+  expect(document.title).toBe('A film')
+  expect(go).not.toHaveBeenCalled()
+})
+
+test('a kids profile is offered no link, even to a list that is public', async () => {
+  vi.spyOn(profileState, 'kids', 'get').mockReturnValue(true)
+  const screen = await open({ 'GET /lists/l': { list: { ...list, visibility: 'public' }, items } })
+  await expect.element(screen.button('Delete the list')).toBeVisible()
+  expect(screen.button('Create link').elements()).toEqual([])
+})
+
+test('a kids profile makes private lists, and no list without a name', async () => {
+  vi.spyOn(profileState, 'kids', 'get').mockReturnValue(true)
+  const changes = serve({ 'GET /me/lists': { lists: [list] }, 'POST /me/lists': { ...list, id: 'n', title: 'Cats' } })
+  const screen = await render(ListsScreen)
+  await screen.getByRole('button', { name: 'Create list' }).click()
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('Give the list a name')
+  expect(screen.getByRole('radio').elements()).toHaveLength(1)
+  await screen.getByLabelText('Name').fill(' Cats ')
+  await screen.getByRole('button', { name: 'Create list' }).click()
+  await expect.element(screen.getByRole('listitem').first()).toHaveTextContent('Cats')
+  expect(changes()).toEqual([{ title: 'Cats', visibility: 'private' }])
+  expect(screen.getByRole('alert').elements()).toEqual([])
+})

@@ -1,0 +1,123 @@
+import { Reading } from '#core/ui/reading.svelte.ts'
+import { socialApi } from '../api.ts'
+import type { ListEntry, ListPatch, ListVisibility, TitleList } from '../records.ts'
+import { moveBy, withoutRepeats } from '../rules.ts'
+
+const idOf = ({ item }: ListEntry) => item.id
+
+/**
+ * One list, as its page shows it. `page` holds only what the server has confirmed; a move or a chosen visibility lies
+ * over it until its turn has come and gone. Changes are sent one after another, so the last one asked for is stored.
+ */
+export class OpenList {
+  readonly page = new Reading(async () => {
+    const { list, items } = await socialApi().list(this.#id)
+    return { list, items: withoutRepeats(items, idOf) }
+  })
+  saveFailed = $state(false)
+
+  #id: string
+  #order = $state.raw<readonly string[]>()
+  #picked = $state.raw<{ visibility: ListVisibility }>()
+  #lastChange: Promise<unknown> = Promise.resolve()
+
+  constructor(id: string) {
+    this.#id = id
+  }
+
+  get entries(): ListEntry[] {
+    return this.#inOrder(this.#order)
+  }
+
+  /** The chip that is marked; the list's own field follows the server. */
+  get visibility(): ListVisibility {
+    return (this.#picked ?? this.page.value?.list)?.visibility ?? 'private'
+  }
+
+  rename(title: string): Promise<boolean> {
+    return this.#save(() => this.#update({ title }))
+  }
+
+  async pick(visibility: ListVisibility): Promise<void> {
+    const picked = { visibility }
+    this.#picked = picked
+    await this.#save(() => this.#update(picked))
+    if (this.#picked === picked) this.#picked = undefined
+  }
+
+  /** Making a link has made the list public at the server, and revoking it private. */
+  linkChanged(visibility: ListVisibility): void {
+    this.#confirm({ visibility })
+  }
+
+  /** A link's changes set the visibility too, so they wait in the same line. */
+  inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const done = this.#lastChange.then(change)
+    this.#lastChange = done.catch(() => {})
+    return done
+  }
+
+  move(itemId: string, delta: number): void {
+    const shown = this.entries.map(idOf)
+    const order = moveBy(shown, shown.indexOf(itemId), delta)
+    if (order === shown) return
+    this.#order = order
+    void this.#save(() => this.#sendOrder())
+  }
+
+  remove(itemId: string): Promise<boolean> {
+    return this.#save(async () => {
+      // A second press waited behind the first.
+      if (!this.entries.some((entry) => idOf(entry) === itemId)) return
+      await socialApi().removeFromList(this.#id, itemId)
+      const items = this.#inOrder().filter((entry) => idOf(entry) !== itemId)
+      this.#confirm({ item_count: items.length }, items)
+    })
+  }
+
+  delete(): Promise<boolean> {
+    return this.#save(() => socialApi().deleteList(this.#id))
+  }
+
+  /** One request carries every move made so far; a failure takes back those made meanwhile too, as they build on it. */
+  async #sendOrder(): Promise<void> {
+    const order = this.#order
+    if (!order) return
+    const items = this.#inOrder(order)
+    try {
+      await socialApi().reorder(this.#id, items.map(idOf))
+    } catch (error) {
+      this.#order = undefined
+      throw error
+    }
+    this.#confirm({}, items)
+    if (this.#order === order) this.#order = undefined
+  }
+
+  async #update(patch: ListPatch): Promise<void> {
+    this.#confirm(await socialApi().updateList(this.#id, patch))
+  }
+
+  #inOrder(order?: readonly string[]): ListEntry[] {
+    const items = this.page.value?.items ?? []
+    if (!order) return items
+    const byId = new Map(items.map((entry) => [idOf(entry), entry]))
+    return order.flatMap((id) => byId.get(id) ?? [])
+  }
+
+  #confirm(changes: Partial<TitleList>, items = this.#inOrder()): void {
+    const page = this.page.value
+    if (page) this.page.set({ list: { ...page.list, ...changes }, items })
+  }
+
+  #save(change: () => Promise<unknown>): Promise<boolean> {
+    this.saveFailed = false
+    return this.inTurn(change).then(
+      () => true,
+      () => {
+        this.saveFailed = true
+        return false
+      },
+    )
+  }
+}

@@ -1,0 +1,184 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-svelte'
+import { ApiError } from '#core/api/errors.ts'
+import { router } from '#core/app/router.svelte.ts'
+import { serverBase } from '#core/app/server.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { isKeptAwake } from '#core/tv/stay-awake.ts'
+import { MediaAdapter } from '#playback/core/adapter.ts'
+import { aPlan } from '#playback/core/testing.ts'
+import GuestWatch from './GuestWatch.svelte'
+import { ensureGuestKey, guestKey } from './guest-key.ts'
+import PublicPage from './PublicPage.svelte'
+import type { GuestWatchOffer, PublicPageData } from './records.ts'
+
+await i18n.ready()
+await i18n.ensure('social', 'discover', 'player', 'server')
+
+const trailer = { key: 'abcdefghijk', name: 'Teaser', type: 'trailer' }
+const title: PublicPageData = {
+  kind: 'title',
+  expires_at: '2026-06-01T12:00:00Z',
+  items: [
+    { name: 'Harbour', kind: 'film', age_rating: 0, score: 7, trailer },
+    { name: 'Second', kind: 'film' },
+  ],
+}
+const episodes = [1, 2].map((episode) => ({ key: `e${episode}`, name: 'Tide', season: 0, episode }))
+const failure = (status: number) => new ApiError({ status, code: 'any', messageKey: 'error.any' })
+
+function showPage(loadPage?: () => Promise<PublicPageData>) {
+  router.go('/p/abc')
+  return render(PublicPage, { route: router.route, loadPage })
+}
+
+test('a member reads a title with its trailer, and search engines are kept off while it shows', async () => {
+  answerApi({ 'GET /public/abc': title })
+  const page = await showPage()
+  await expect.element(page.getByRole('link', { name: 'Open Orvan' })).toBeVisible()
+  expect(page.container.textContent).toMatch(/Harbour.*0\+\s*Rating 7\.0/s)
+  expect(page.container.textContent).not.toContain('Second')
+  await expect.element(page.getByRole('button', { name: /Teaser/ })).toBeVisible()
+  expect(document.title).toBe('Harbour — Orvan')
+  expect(document.querySelector('meta[name=robots]')).not.toBeNull()
+  await page.unmount()
+  expect(document.querySelector('meta[name=robots]')).toBeNull()
+})
+
+test.each([404, 429])('a link that answers %i is dead', async (status) => {
+  const page = await showPage(() => Promise.reject(failure(status)))
+  await expect.element(page.getByRole('heading')).toHaveTextContent('This link no longer works')
+  expect(page.container.querySelector('a, button')).toBeNull()
+})
+
+test('a failed reading can be repeated, and an offer to watch leaves no trailer and no way in', async () => {
+  const watch = { items: episodes.slice(1), pin_required: false, save_as_file: false }
+  const read = vi.fn().mockRejectedValueOnce(failure(500))
+  const page = await showPage(read.mockResolvedValue({ ...title, watch }))
+  await page.getByRole('alert').getByRole('button').click()
+  await expect.element(page.getByRole('button', { name: 'Watch' })).toBeVisible()
+  expect(page.container.querySelectorAll('a, button, select')).toHaveLength(1)
+})
+
+/** A link of its own for each test, whose calls are answered by what follows its token. */
+function link(answers: Record<string, (body: { pin?: string }) => object>) {
+  const token = crypto.randomUUID()
+  const sent: { call: string; body: object | undefined; request: Request }[] = []
+  const real = fetch
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+    const request = new Request(input, init)
+    const [, call] = request.url.split(`${serverBase()}/p/${token}/`)
+    if (!call) return real(input, init)
+    const body = await request.json().catch(() => undefined)
+    sent.push({ call, body, request })
+    const answer = answers[call]?.(body) ?? refusal(404, 'not_found')
+    return answer instanceof Response ? answer : Response.json(answer)
+  })
+  async function show(offer: Partial<GuestWatchOffer> = {}) {
+    const watch = { items: episodes, pin_required: false, save_as_file: true, ...offer }
+    const screen = await render(GuestWatch, { token, watch })
+    return {
+      ...screen,
+      pin: screen.getByLabelText('Viewing PIN'),
+      press: (name: string) => screen.getByRole('button', { name }).click(),
+      says: (text: string) => expect.element(screen.getByRole('alert')).toHaveTextContent(text),
+    }
+  }
+  return { token, sent, show }
+}
+
+const withPin = ({ pin }: { pin?: string }) =>
+  pin === '2468' ? { key: 'key' } : refusal(403, pin ? 'guest_pin_wrong' : 'guest_pin_required', { left: 4 })
+
+test('a PIN is asked for before anything is sent, can be corrected, and leads to what was wanted', async () => {
+  const saved = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  const { sent, show } = link({ guest: withPin, 'file/e2': () => ({ url: 'm/g/a', name: 'Tide.mp4' }) })
+  const block = await show({ pin_required: true })
+  await block.press('Watch')
+  await block.getByRole('combobox').selectOptions('0×2 · Tide')
+  await block.press('Save as file')
+  await expect.element(block.pin).toHaveFocus()
+  expect(sent).toEqual([])
+
+  await block.pin.fill('1111')
+  await block.press('Unlock')
+  await block.says('Incorrect PIN. Attempts left: 4.')
+  await expect.element(block.pin).toHaveValue('1111')
+  await block.pin.fill('2468')
+  await block.press('Unlock')
+  await expect.element(block.pin).not.toBeInTheDocument()
+  expect(saved.mock.contexts).toMatchObject([{ href: `${serverBase()}/m/g/a`, download: 'Tide.mp4' }])
+  expect(sent.map(({ request }) => [request.credentials, request.headers.get('X-Orvan-Guest')])).toEqual([
+    ['omit', null],
+    ['omit', null],
+    ['omit', 'key'],
+  ])
+})
+
+test('a PIN that was set while the page was open gets its field', async () => {
+  const { sent, show } = link({ guest: withPin })
+  const block = await show()
+  await block.press('Watch')
+  await block.says('Enter the viewing PIN.')
+  await expect.element(block.pin).toBeVisible()
+  expect(sent[0]?.body).toEqual({})
+})
+
+test('a file that lies elsewhere is not saved', async () => {
+  const saved = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  const file = { url: 'https://other.test/m/g/a', name: 'Tide.mp4' }
+  const block = await link({ guest: () => ({ key: 'key' }), 'file/e1': () => file }).show()
+  await block.press('Save as file')
+  await block.says('Playback could not start.')
+  expect(saved).not.toHaveBeenCalled()
+})
+
+test('the player loads nothing from elsewhere, and reads subtitles without an account’s cookie', async () => {
+  const load = vi.spyOn(MediaAdapter.prototype, 'load').mockResolvedValue()
+  const subtitles = {
+    ...{ index: 2, codec: 'vtt', kind: 'text', delivery: 'sidecar', format: 'vtt', url: 'm/g/a/2.vtt' },
+    ...{ forced: false, default: true, selected: true },
+  }
+  const plans = [aPlan({ url: 'https://other.test/m/g/a' }), aPlan({ url: 'm/g/a', subtitle_tracks: [subtitles] })]
+  const block = await link({ guest: () => ({ key: 'key' }), 'play/e1': () => plans.shift() ?? {} }).show()
+  await block.press('Watch')
+  await expect.element(block.getByRole('alert')).toBeVisible()
+  expect(load).not.toHaveBeenCalled()
+
+  await block.press('Watch')
+  const requests = () =>
+    vi.mocked(fetch).mock.calls.map(([input, init]) => (input instanceof Request ? input : new Request(input, init)))
+  await expect.poll(() => requests().find(({ url }) => url.endsWith('2.vtt'))?.credentials).toBe('omit')
+})
+
+test.each([
+  ['is dropped', 'dead', ''],
+  ['leaves the one that another tab stored meanwhile', 'new', 'new'],
+])('a refused key %s', async (_, meanwhile, left) => {
+  const { token, sent, show } = link({
+    'play/e1'() {
+      guestKey(token, meanwhile)
+      awake = isKeptAwake()
+      return refusal(401, 'guest_session')
+    },
+  })
+  let awake = false
+  guestKey(token, 'dead')
+  const block = await show({ pin_required: true })
+  await block.press('Watch')
+  await block.says('Your guest session ended.')
+  expect(guestKey(token)).toBe(left)
+  expect(sent).toMatchObject([{ call: 'play/e1', body: { start_s: 0, audio_langs: ['en'] } }])
+  expect([awake, isKeptAwake()]).toEqual([true, false])
+  await expect.element(block.getByRole('button', { name: 'Watch' })).toBeVisible()
+})
+
+test('two who ask at once open one session, and it is kept without storage too', async () => {
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('refused')
+  })
+  const { token, sent } = link({ guest: () => ({ key: 'key' }) })
+  expect(await Promise.all([ensureGuestKey(token, ''), ensureGuestKey(token, '')])).toEqual(['key', 'key'])
+  expect(sent).toHaveLength(1)
+})

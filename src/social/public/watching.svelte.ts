@@ -1,0 +1,79 @@
+import { hasCode, type Message } from '#core/api/errors.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { saveLink } from '#offline/save-link.ts'
+import type { PlaybackApi } from '#playback/core/plan.ts'
+import { guestApi } from './api.ts'
+import { ensureGuestKey, forgetGuestKey, knownGuestKey } from './guest-key.ts'
+import { guestMediaUrl } from './media-url.ts'
+import type { GuestFile, GuestWatchOffer } from './records.ts'
+import { guestFailure } from './texts.ts'
+
+type Action = 'play' | 'file'
+
+const save = ({ url, name }: GuestFile) => saveLink(guestMediaUrl(url), name)
+
+/** A guest's way from the offer of a link, past its PIN, to the player or the file. */
+export class Watching {
+  readonly attempt = new Attempt()
+  pin = $state('')
+  /** Waits for the PIN. */
+  pending = $state<Action>()
+  playing = $state.raw<{ item: string; api: PlaybackApi }>()
+
+  #chosen = $state('')
+
+  constructor(
+    readonly token: string,
+    readonly offer: GuestWatchOffer,
+  ) {}
+
+  get item() {
+    const { items } = this.offer
+    return items.find(({ key }) => key === this.#chosen) ?? items[0]
+  }
+
+  choose(key: string): void {
+    this.#chosen = key
+    this.pending = undefined
+    this.attempt.clear()
+  }
+
+  async run(action: Action): Promise<void> {
+    const { token, item, attempt } = this
+    if (attempt.busy || !item) return
+    if (this.offer.pin_required && !knownGuestKey(token) && this.pending !== action) {
+      this.pending = action
+      attempt.clear()
+      return
+    }
+    await attempt.run(
+      async () => {
+        const key = await ensureGuestKey(token, this.pin)
+        if (action === 'file') save(await guestApi(token).file(item.key, key))
+        else this.playing = { item: item.key, api: guestApi(token).playback(key) }
+        this.pending = undefined
+        this.pin = ''
+      },
+      (error) => {
+        // The owner may have set a PIN since the page was read.
+        if (hasCode(error, 'guest_pin_required')) this.pending = action
+        return this.#refused(error)
+      },
+    )
+  }
+
+  stop(): void {
+    this.playing = undefined
+  }
+
+  /** The player gave up, or never came. */
+  fail(error: unknown): void {
+    this.stop()
+    this.attempt.failure = this.#refused(error)
+  }
+
+  #refused(error: unknown): Message {
+    if (hasCode(error, 'guest_session')) forgetGuestKey(this.token)
+    return guestFailure(error)
+  }
+}

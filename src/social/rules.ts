@@ -1,0 +1,34 @@
+import type { ListVisibility, TitleList } from './records.ts'
+
+export const visibilityOptions = (kids: boolean): ListVisibility[] =>
+  kids ? ['private'] : ['private', 'users', 'public']
+
+export const visibilityLabelKeys: Record<ListVisibility, string> = {
+  private: 'social.lists.visibility.private',
+  users: 'social.lists.visibility.users',
+  public: 'social.lists.visibility.public',
+}
+
+/** Another person's list can only be read. */
+export const isFriendList = (list: TitleList): boolean => list.owner !== undefined
+
+/** A copy with one element moved; the same array when there is nowhere to move it. */
+export function moveBy<T>(array: readonly T[], index: number, delta: number): readonly T[] {
+  const target = index + delta
+  if (Math.min(index, target) < 0 || Math.max(index, target) >= array.length) return array
+  const moved = [...array]
+  moved.splice(target, 0, ...moved.splice(index, 1))
+  return moved
+}
+
+export const progressFraction = (position: number, duration: number | undefined): number =>
+  duration && duration > 0 ? Math.min(1, Math.max(0, position / duration)) : 0
+
+/** The first of each key: two rows with one key cannot be drawn. */
+export function withoutRepeats<T>(rows: readonly T[], key: (row: T) => string): T[] {
+  const seen = new Set<string>()
+  return rows.filter((row) => seen.size < seen.add(key(row)).size)
+}
+
+/** The row that has moved up into the place of a removed one, else the last. */
+export const successor = <T>(rows: readonly T[], index: number): T | undefined => rows[index] ?? rows.at(-1)

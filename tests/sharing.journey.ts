@@ -1,0 +1,63 @@
+import { expect } from 'vitest'
+import { it } from './app.ts'
+import { focusIsOn, press } from './remote.ts'
+
+it('an invited person sees only what was opened, and is signed out when access closes', async ({ visit }) => {
+  const anna = await visit({ as: 'anna@orvan.test' })
+  const click = (name: string) => anna.getByRole('button', { name, exact: true }).click()
+  await anna.goto('sharing')
+  for (const name of ['Invite', 'Choose what to open', 'Classics', 'Create invite']) await click(name)
+  const link = await anna.getByLabel('Invite link').inputValue()
+
+  const guest = await visit({ device: 'phone' })
+  await guest.goto(link)
+  await guest.getByLabel('E-mail').fill('ivan@orvan.test')
+  await guest.getByLabel('What should we call you').fill('Ivan')
+  await guest.getByLabel('Password', { exact: true }).fill('long enough')
+  await guest.getByRole('button', { name: 'Accept the invitation' }).click()
+  await guest.waitForURL(/\/home/)
+  await guest.goto('film/metropolis')
+  await guest.getByRole('heading', { name: 'Metropolis' }).first().waitFor()
+  const nightFerry = async () => (await guest.request.get('api/v1/items/night-ferry')).status()
+  expect(await nightFerry()).toBe(404)
+
+  await anna.reload()
+  for (const name of ['Manage Ivan', 'Night Ferry', 'Save access']) await click(name)
+  await anna.getByText('Saved', { exact: true }).waitFor()
+  expect(await nightFerry()).toBe(200)
+
+  const downloadsOf = () => anna.getByRole('dialog').getByRole('combobox').first().locator(':checked').innerText()
+  await anna.getByRole('dialog').getByRole('button', { name: 'File downloads' }).click()
+  expect(await downloadsOf()).toBe('Ivan')
+  await press(anna, 'Escape')
+  await click('File downloads')
+  expect(await downloadsOf()).toBe('All members')
+  await press(anna, 'Escape')
+  for (const name of ['Close access for Ivan', 'Close access']) await click(name)
+  await guest.waitForURL(/\/signin/)
+})
+
+it('a remote orders a list and takes titles off it and off the watchlist', async ({ visit }) => {
+  const tv = await visit({ as: 'anna@orvan.test', device: 'tv' })
+  async function open(path: string) {
+    await tv.goto(path)
+    await focusIsOn(tv.getByRole('navigation', { name: 'Main navigation' }).getByRole('link', { name: 'Lists' }))
+  }
+
+  await open('lists/list-rainy-sunday')
+  const rows = tv.locator('main ol > li')
+  const second = await rows.nth(1).locator('strong').innerText()
+  await rows.nth(1).getByRole('link').focus()
+  await press(tv, 'ArrowRight', 'Enter')
+  await expect.poll(() => rows.first().locator('strong').innerText()).toBe(second)
+  await focusIsOn(tv.getByRole('button', { name: `Move ${second} down` }))
+  await press(tv, 'ArrowRight', 'Enter')
+  await expect.poll(() => rows.count()).toBe(6)
+  await focusIsOn(rows.first().getByRole('button').last())
+
+  await open('watchlist')
+  await tv.locator('[data-grid] a').first().focus()
+  await press(tv, 'ArrowDown', 'Enter')
+  await tv.getByText('11 titles').waitFor()
+  await focusIsOn(tv.getByRole('button', { name: /from the watchlist$/ }).first())
+})
