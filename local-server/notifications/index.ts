@@ -1,25 +1,32 @@
 import type { NotificationsExchanges } from '#notifications/exchanges.ts'
-import { type Feature, invalid } from '../handlers.ts'
+import type { NotificationRecord } from '#notifications/records.ts'
+import { absent, type Feature } from '../handlers.ts'
 import type { Household } from '../household.ts'
+import { inboxHandlers } from './inbox.ts'
+import { prefsHandlers } from './prefs.ts'
+import { createPush } from './push.ts'
+import { samplePayloads } from './seed.ts'
 
-const TOKEN = 'quiet-please'
+type Addition = Pick<NotificationRecord, 'kind'> & Partial<Pick<NotificationRecord, 'payload'>>
 
-/** Only the way out of notification mails so far; one of them lies in the mailbox from the start. */
-export function notificationsFeature({ mail }: Household): Feature<NotificationsExchanges> {
-  mail.send({
-    to: 'tom@orvan.test',
-    subject: 'Three new films this week',
-    text: 'They wait for you on the home screen.',
-    path: `/unsubscribe?t=${TOKEN}`,
-  })
+export function notificationsFeature(household: Household) {
+  const { accountByEmail, notifier, now } = household
+  const push = createPush()
+  // So that the way out of the mails can be tried from the start.
+  notifier.sendMail('tom@orvan.test', 'Three new films this week', 'They wait for you on the home screen.')
+
   return {
     open: ['/notifications/unsubscribe'],
-    handlers: {
-      '/notifications/unsubscribe': {
-        post({ body }) {
-          if (body.token !== TOKEN) throw invalid({ '/token': 'invalid' })
-        },
+    handlers: { ...inboxHandlers(household), ...prefsHandlers(household, push), ...push.handlers },
+    control: {
+      /** Any number of any kind; without a payload they get the sample's. */
+      addNotifications({ email, kind, payload, count = 1 }: Addition & { email: string; count?: number }) {
+        const account = accountByEmail(email) ?? absent()
+        const samples: Record<string, Addition['payload']> = samplePayloads(now())
+        for (let i = 0; i < count; i++) notifier.deliver(account, kind, payload ?? samples[kind] ?? {})
       },
+      pushSubscriptions: (email: string) => push.of(accountByEmail(email) ?? absent()).map(({ body }) => body),
+      renewPushKey: push.renewKey,
     },
-  }
+  } satisfies Feature<NotificationsExchanges>
 }

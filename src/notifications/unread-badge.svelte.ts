@@ -1,0 +1,58 @@
+import { untrack } from 'svelte'
+import { probeFetch } from '#core/app/server.ts'
+import { session } from '#core/app/session.svelte.ts'
+import { createPoller, type Poller } from '#core/plain/poller.ts'
+
+const POLL_MS = 30_000
+
+/** How many notifications of the account are unread, as the server last told. */
+class UnreadBadge {
+  #count = $state(0)
+  /** A read that began before the last `set` knows less than that did. */
+  #sets = 0
+  #poller: Poller | undefined
+
+  constructor() {
+    // Somebody may sign out where there is no bell to notice it.
+    session.onEnd(() => this.set(0))
+  }
+
+  get count(): number {
+    return this.#count
+  }
+
+  set(count: number): void {
+    this.#sets++
+    this.#count = Math.max(count, 0)
+  }
+
+  /** Polls whenever somebody is signed in, until the answer is called. */
+  follow(): () => void {
+    return $effect.root(() => {
+      const signIn = $derived(session.status === 'signedIn' ? session.signIn : undefined)
+      $effect(() => {
+        if (!signIn) return this.set(0)
+        // One for each sign-in: a read of the last one that still hangs must not hold up the first of this one.
+        const poller = createPoller({ run: () => this.#read(), intervalMs: POLL_MS })
+        this.#poller = poller
+        untrack(poller.start)
+        return poller.stop
+      })
+    })
+  }
+
+  refresh(): void {
+    this.#poller?.refresh()
+  }
+
+  /** Beside the API client: a refusal in the background must not end the session. */
+  async #read(): Promise<void> {
+    const sets = this.#sets
+    const answer = await probeFetch('/me/notifications/unread-count')
+    if (!answer.ok) throw new Error(`unread count: ${answer.status}`)
+    const count = (await answer.json())?.unread_count
+    if (typeof count === 'number' && sets === this.#sets) this.#count = count
+  }
+}
+
+export const unreadBadge = new UnreadBadge()
