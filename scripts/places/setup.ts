@@ -1,0 +1,69 @@
+import type { Page } from 'playwright-core'
+import type { Place } from './place.ts'
+
+const ADMIN = { email: 'owner@orvan.test', password: 'a new house' }
+
+let token = ''
+
+const next = (page: Page) => page.locator('#setup-form [type=submit]').click()
+
+async function fill(page: Page, fields: Record<string, string>) {
+  for (const [name, value] of Object.entries(fields)) await page.locator(`[name="${name}"]`).fill(value)
+}
+
+/** One stranger walks them all, so each place finds what the ones before it left. */
+const step = (name: string, at: string, open?: Place['open']): Place => ({
+  name: `setup-${name}`,
+  at,
+  as: null,
+  ...(open && { open }),
+})
+
+/** Saves the step, and goes back to look at it. */
+const saveAndReturn = (path: string) => async (page: Page) => {
+  await next(page)
+  await page.waitForURL((url) => !url.pathname.endsWith(path))
+  await page.goBack()
+}
+
+export const setup: Place[] = [
+  {
+    name: 'setup-token',
+    as: null,
+    at({ house }) {
+      token = house.control.unconfigure()
+      return '/setup'
+    },
+  },
+  step('admin', '/setup', async (page) => {
+    await fill(page, { 'setup-token': token })
+    await next(page)
+    await page.locator('[name=display-name]').waitFor()
+  }),
+  step('services', '/setup/admin', async (page) => {
+    const { email, password } = ADMIN
+    await fill(page, { 'display-name': 'Maria', email, 'new-password': password, 'confirm-password': password })
+    await next(page)
+    const card = page.locator('#setup-form section').nth(1)
+    await card.getByRole('button').nth(1).click()
+    await fill(page, { 'transcoder-url': 'http://new.lan:7666' })
+    await card.getByRole('button').last().click()
+    await card.locator('[data-outcome]').waitFor()
+    await saveAndReturn('services')(page)
+  }),
+  step('libraries', '/setup/libraries', saveAndReturn('libraries')),
+  step('storage', '/setup/storage', saveAndReturn('storage')),
+  step('hardware', '/setup/hardware', async (page) => {
+    await page.locator('[value=nvenc]').click()
+    await next(page)
+    await page.locator('[data-outcome]').waitFor()
+  }),
+  step('email', '/setup/email', (page) => page.locator('[value=smtp]').click()),
+  step('google', '/setup/google_oauth'),
+  step('tmdb', '/setup/tmdb'),
+  step('summary', '/setup/summary'),
+  step('done', '/setup/summary', async (page) => {
+    await next(page)
+    await page.locator('ul[aria-busy=false]').waitFor()
+  }),
+]

@@ -1,0 +1,270 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import { AdminStore } from '../store.svelte.ts'
+import IntegrationEdit from './IntegrationEdit.svelte'
+import Integrations from './Integrations.svelte'
+import { hostOf } from './summaries.ts'
+
+const AT = '/admin/integrations'
+const deployment = { public_url: 'https://orvan.test', trusted_proxies: [], cookie_domain: '' }
+const overview = { items: [], deployment, catalogue_source: 'none' }
+const radarr = { mode: 'existing', url: 'http://old', api_key_set: true, password_set: false }
+const passed = { ok: true, reason: 'ok' }
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (name: string) => page.getByLabelText(name, { exact: true })
+const text = (words: string) => page.getByText(words)
+
+/** Paths are those below the integrations. The answers may be changed while the page is open. */
+async function open(id: string, answers: Parameters<typeof answerApi>[0]) {
+  const full = (call: string) => call.replace(' ', ` ${AT}/`)
+  const given = { 'GET overview': overview, [`GET audit?service=${id}&limit=10`]: { items: [] }, ...answers }
+  const table = Object.fromEntries(Object.entries(given).map(([call, answer]) => [full(call), answer]))
+  const sent = answerApi(table)
+  const store = new AdminStore()
+  await (id ? render(IntegrationEdit, { store, id }) : render(Integrations, { store }))
+  return {
+    store,
+    table,
+    answer: (call: string, answer: (typeof table)[string]) => void Object.assign(table, { [full(call)]: answer }),
+    bodies: (call: string) => sent.filter((each) => each.call === full(call)).map(({ body }) => body),
+  }
+}
+
+beforeEach(async () => {
+  await i18n.ready()
+  await i18n.ensure('admin', 'server')
+})
+
+test('the list has one row for each page, and does not wait for the settings', async () => {
+  const connection = {
+    product: 'radarr',
+    mode: 'bundled',
+    reachable: true,
+    compat: { status: 'untested', version: '9' },
+  }
+  const items = [
+    { id: 'radarr', service: 'radarr', status: 'connected', connection },
+    { id: 'cover_art_archive', status: 'not_checked' },
+    { id: 'musicbrainz', status: 'unreachable' },
+    { id: 'mail', status: 'configured' },
+    { id: 'oidc:a', name: 'Lantern', status: 'configured' },
+    { id: 'updater', status: 'unavailable' },
+  ]
+  const mail = deferred<object>()
+  await open('', { 'GET overview': { ...overview, items }, 'GET mail': () => mail.promise })
+  await expect.element(text('5 connections: 3 in order, 1 with a warning, 1 not used.')).toBeVisible()
+  await expect.element(text('Version not tested')).toBeVisible()
+  const paths = page
+    .getByRole('link')
+    .elements()
+    .map((link) => link.getAttribute('href')?.replace(`${AT}/`, ''))
+  expect(paths).toEqual([
+    'radarr',
+    'musicbrainz',
+    'mail',
+    '/admin?tab=signin',
+    '/admin?tab=signin',
+    'update_feed',
+    'env',
+  ])
+  mail.resolve({ provider: 'smtp', sender_address: 'a@b.c' })
+  await expect.element(text('SMTP, sender a@b.c')).toBeVisible()
+})
+
+test('an address without a scheme is its own host', () => {
+  const addresses = ['https://a.b:8/c', 'registry.example:5000/feed', 'a.b/c', undefined]
+  expect(addresses.map((url) => hostOf(url))).toEqual(['a.b:8', 'registry.example:5000/feed', 'a.b/c', ''])
+})
+
+describe('a service', () => {
+  const openRadarr = (more = {}) =>
+    open('radarr', { 'GET radarr/settings': radarr, 'POST radarr/test': passed, ...more })
+
+  test.each([
+    ['passes', passed],
+    ['fails', refusal(500, 'internal')],
+  ])('that is edited during its test hears nothing when that %s', async (_, outcome) => {
+    const late = deferred<object>()
+    await openRadarr({ 'POST radarr/test': () => late.promise })
+    await button('Test connection').click()
+    await field('Address').fill('http://new')
+    late.resolve(outcome)
+    await expect.element(button('Test connection')).toBeEnabled()
+    await expect.element(button('Save')).toBeDisabled()
+    expect(document.querySelector('[data-outcome], [role=alert]')).toBeNull()
+  })
+
+  test('must be tested again when the tested key is thrown away', async () => {
+    await openRadarr()
+    await button('Replace').click()
+    await field('API key').fill('new key')
+    await button('Test connection').click()
+    await expect.element(text('The test passed, you can save.')).toBeVisible()
+    await button('Keep the saved value').click()
+    await expect.element(button('Save')).toBeDisabled()
+  })
+
+  test('is read-only while it is saved, and keeps what was typed through a conflict', async () => {
+    const saving = deferred<Response>()
+    await openRadarr({ 'PUT radarr': () => saving.promise })
+    await field('Address').fill('http://new')
+    await button('Test connection').click()
+    await button('Save').click()
+    await expect.element(field('Address')).toHaveAttribute('readonly')
+    saving.resolve(refusal(409, 'conflict'))
+    await expect.element(page.getByRole('alert')).toHaveTextContent('The previous connection is kept.')
+    await expect.element(field('Address')).toHaveValue('http://new')
+    await expect.element(button('Save')).toBeDisabled()
+  })
+
+  test('shows no secret unasked: neither after a save nor when a reveal answers late', async () => {
+    const late = deferred<object>()
+    const { bodies } = await openRadarr({ 'POST radarr/reveal': () => late.promise, 'PUT radarr': radarr })
+    await button('Reveal saved credential').click()
+    await button('Replace').click()
+    late.resolve({ credential: 'the old key' })
+    await expect.poll(() => bodies('GET audit?service=radarr&limit=10')).toHaveLength(2)
+    await button('Keep the saved value').click()
+    await expect.element(field('The saved value is hidden')).toBeVisible()
+
+    await button('Replace').click()
+    await button('Show').click()
+    await button('Test connection').click()
+    await button('Save').click()
+    await button('Replace').click()
+    await expect.element(field('API key')).toHaveAttribute('type', 'password')
+  })
+
+  test('hides a revealed credential again with a save', async () => {
+    await openRadarr({ 'POST radarr/reveal': { credential: 'the key' }, 'PUT radarr': radarr })
+    await button('Reveal saved credential').click()
+    await expect.element(button('Hide credential')).toBeVisible()
+    await button('Test connection').click()
+    await button('Save').click()
+    await expect.element(field('The saved value is hidden')).toBeVisible()
+  })
+
+  test('that is saved shows in the health list at once', async () => {
+    const items = [{ id: 'radarr', service: 'radarr', status: 'disconnected' }]
+    const { store, table } = await openRadarr({ 'GET overview': { ...overview, items }, 'PUT radarr': radarr })
+    table[`GET ${AT}`] = { items: [{ service: 'radarr' }] }
+    await button('Test connection').click()
+    await button('Save').click()
+    await expect.poll(() => store.integrations.data?.items).toHaveLength(1)
+  })
+
+  test('is removed by the second press in a row', async () => {
+    const { bodies } = await open('download_client', {
+      'GET download_client/settings': radarr,
+      'PUT download_client': { mode: 'none' },
+    })
+    await button('Not used').click()
+    await button('Save').click()
+    await button('Built in').click()
+    await button('Not used').click()
+    await button('Save').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent('Remove this connection?')
+    await expect.element(text('The test passed')).not.toBeInTheDocument()
+    expect(bodies('PUT download_client')).toEqual([])
+    await button('Save').click()
+    await expect.element(text('Saved.')).toBeVisible()
+    expect(bodies('PUT download_client')).toEqual([{ mode: 'none' }])
+  })
+})
+
+test('a mail test shows the provider’s words as text, and a mistyped sender stops it', async () => {
+  const { bodies } = await open('mail', {
+    'GET mail': { provider: 'resend', sender_address: 'a@b', secret_set: true },
+    'POST mail/test': { connection: { ok: false }, provider_error: '<b>no</b>' },
+  })
+  await button('Send a test email').click()
+  await expect.element(text('The address looks mistyped')).toBeVisible()
+  await field('Sender address').fill('a@b.c')
+  await button('Send a test email').click()
+  await expect.element(text('<b>no</b>')).toBeVisible()
+  await expect.element(button('Save')).toBeDisabled()
+  expect(bodies('POST mail/test')).toHaveLength(1)
+})
+
+test('mail is turned off by the second press, not by a double click', async () => {
+  const { bodies } = await open('mail', { 'GET mail': { provider: 'resend' }, 'PUT mail': { provider: 'none' } })
+  await page.getByRole('radio', { name: /^Disabled/ }).click()
+  await button('Save').dblClick()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Turn e-mail off?')
+  expect(bodies('PUT mail')).toEqual([])
+  await button('Save').click()
+  await expect.poll(() => bodies('PUT mail')).toEqual([{ provider: 'none' }])
+})
+
+test('the question before removing the TMDB key waits through a failure', async () => {
+  const saved = { key_saved: true, catalogue_source: 'tmdb' }
+  const { answer, bodies } = await open('tmdb', { 'GET tmdb': saved, 'PUT tmdb': () => refusal(500, 'internal') })
+  await button('Remove saved key').click()
+  await button('Confirm removal').click()
+  await expect.poll(() => page.getByRole('alert').elements()).toHaveLength(2)
+  answer('PUT tmdb', { key_saved: false, catalogue_source: 'seerr' })
+  await button('Confirm removal').click()
+  await expect.element(text('Catalogue source: Seerr')).toBeVisible()
+  expect(bodies('PUT tmdb')).toEqual([{ api_key: '' }, { api_key: '' }])
+})
+
+test('another Google client has no stored secret, and none at all cannot be saved', async () => {
+  const google = { enabled: true, client_id: 'one', client_secret_set: true, redirect_uri: 'https://back' }
+  const { bodies } = await open('google', { 'GET google': google, 'PUT google': google })
+  await field('Client ID').fill(' ')
+  await expect.element(button('Save')).toBeDisabled()
+  await field('Client ID').fill('two ')
+  await expect.element(field('Client secret')).toHaveValue('')
+  await button('Save').click()
+  await expect.poll(() => bodies('PUT google')).toEqual([{ enabled: true, client_id: 'two' }])
+})
+
+test('new push keys do not make an edited contact saved', async () => {
+  const { bodies } = await open('web_push', {
+    'GET web-push': { subject: '', key_set: false },
+    'POST web-push/regenerate': { key_set: true },
+  })
+  await field('VAPID contact URI').fill('mailto:a@b')
+  await button('Regenerate keys').click()
+  await button('Confirm replacement').click()
+  await expect.element(text('VAPID keys are ready.')).toBeVisible()
+  await expect.element(text('Saved.')).not.toBeInTheDocument()
+  await expect.element(field('VAPID contact URI')).toHaveValue('mailto:a@b')
+  expect(bodies('POST web-push/regenerate')).toHaveLength(1)
+})
+
+test('a new webhook token stays on show when the overview fails afterwards', async () => {
+  const { answer } = await open('jellyfin_webhook', {
+    'GET webhook': { url: 'https://hook', token_set: false },
+    'POST webhook/rotate': { token: 'only once' },
+  })
+  await button('Rotate token').click()
+  answer('GET overview', () => refusal(500, 'internal'))
+  await button('Confirm replacement').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(text('only once')).toBeVisible()
+  await expect.element(button('Hide credential')).toBeVisible()
+})
+
+test('a double click only asks', async () => {
+  const { bodies } = await open('jellyfin_webhook', {
+    'GET webhook': { url: 'https://hook', token_set: false },
+    'POST webhook/rotate': { token: 'new' },
+  })
+  await button('Rotate token').dblClick()
+  await expect.element(button('Confirm replacement')).toBeEnabled()
+  expect(bodies('POST webhook/rotate')).toEqual([])
+})
+
+test('a pinned feed sends its channel alone', async () => {
+  const feed = { available: true, pinned: true, repository: 'r', channel: 'stable' }
+  const { bodies } = await open('updater', { 'GET update-feed': feed, 'PUT update-feed': feed })
+  await button('Beta').click()
+  await button('Save').click()
+  await expect.poll(() => bodies('PUT update-feed')).toEqual([{ channel: 'beta' }])
+})

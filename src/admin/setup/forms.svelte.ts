@@ -1,0 +1,182 @@
+import { ApiError, hasCode } from '#core/api/errors.ts'
+import { type CheckView, checkResultView, type HardwareCheck, type ServiceCheck } from '#core/api/present.ts'
+import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
+import type { ServiceId, SimpleResult } from '../services/records.ts'
+import { isServiceId, serviceIds } from '../services/tables.ts'
+import type { SetupApi } from './api.ts'
+import {
+  adminBody,
+  connectionBody,
+  emailBody,
+  googleBody,
+  hardwareBody,
+  librariesBody,
+  storageBody,
+  tmdbBody,
+} from './bodies.ts'
+import { hydrateDraft, newLibraryFolder, newSetupDraft, recordOf } from './draft.ts'
+import type { Acceleration, HardwareProbe, SetupState } from './records.ts'
+import { defaultDevices } from './tables.ts'
+import { Verdict } from './verdict.svelte.ts'
+
+const simply = (check: ServiceCheck, passed: string): SimpleResult => ({
+  ok: check.ok,
+  message: check.ok ? { key: passed } : checkResultView(check).detail,
+})
+
+/** What is typed, what the server holds and what the tests said. Its requests throw; the store words their failures. */
+export class SetupForms {
+  draft = $state(newSetupDraft())
+  /** The server's last answer, kept up to date with every save. */
+  server = $state.raw<SetupState>({ completed: false, admin_created: false, steps: [] })
+  hardware = $state.raw<HardwareProbe>()
+
+  readonly checks = recordOf(serviceIds, (service) => new Verdict<CheckView>(() => this.#signature(service)))
+  readonly hardwareCheck = new Verdict<HardwareCheck>(() => hardwareBody(this.draft.hardware))
+  readonly emailCheck = new Verdict<SimpleResult>(() => [emailBody(this.draft.email), this.draft.email.testTo])
+  readonly tmdbCheck = new Verdict<SimpleResult>(() => tmdbBody(this.draft.tmdb))
+
+  #calls: SetupApi
+  #hydrated = false
+  /** The administrator that was asked for without a clear answer. */
+  #unanswered: string | undefined
+  #savedServices = new Map<ServiceId, string>()
+
+  constructor(calls: SetupApi) {
+    this.#calls = calls
+  }
+
+  /** The chosen mail provider is the one for which the server holds a secret. */
+  get mailSecretSet(): boolean {
+    const { secretSet, provider } = this.draft.email
+    return secretSet && provider === this.server.email?.provider
+  }
+
+  noteSaved(changes: Partial<SetupState>): void {
+    this.server = { ...this.server, ...changes }
+  }
+
+  /** Fills the draft from the server, once: later answers must not undo what was typed since. */
+  hydrate(): void {
+    if (this.#hydrated) return
+    this.#hydrated = true
+    hydrateDraft(this.draft, this.server)
+    for (const { service, mode } of this.server.services ?? []) {
+      if (!mode || !isServiceId(service)) continue
+      this.#savedServices.set(service, this.#signature(service))
+      // Nobody asked, so a failure is nobody's business; the summary counts it as unchecked.
+      if (mode === 'existing') this.testService(service).catch(() => {})
+    }
+  }
+
+  /** That the administrator exists is no failure when an earlier try with the same values lost its answer. */
+  async createAdmin(): Promise<void> {
+    const body = adminBody(this.draft.admin, i18n.locale)
+    const values = JSON.stringify(body)
+    try {
+      await this.#calls.createAdmin(body)
+    } catch (error) {
+      const refused = error instanceof ApiError && error.status >= 400 && error.status < 500
+      if (!refused) this.#unanswered = values
+      if (!hasCode(error, 'admin_exists') || this.#unanswered !== values) throw error
+    }
+    this.#unanswered = undefined
+  }
+
+  #signature(service: ServiceId): string {
+    const { mode, url, apiKey, username, password } = this.draft.services[service]
+    return JSON.stringify([mode, url.trim(), apiKey, username.trim(), password])
+  }
+
+  testService(service: ServiceId): Promise<void> {
+    const body = connectionBody(service, this.draft.services[service])
+    return this.checks[service].take(async () => checkResultView(await this.#calls.testService(service, body)))
+  }
+
+  /** Sends nothing for a service that is as it was saved. */
+  async saveService(service: ServiceId): Promise<void> {
+    if (this.#savedServices.get(service) === this.#signature(service)) return
+    const draft = this.draft.services[service]
+    const body = connectionBody(service, draft)
+    const { api_key_set, password_set } = await this.#calls.putService(service, body)
+    const secretSet = api_key_set || password_set
+    this.checks[service].keepThrough(() => Object.assign(draft, { apiKey: '', password: '', secretSet }))
+    this.#savedServices.set(service, this.#signature(service))
+    const others = this.server.services?.filter((each) => each.service !== service) ?? []
+    this.noteSaved({ services: [...others, { service, mode: body.mode, api_key_set, password_set }] })
+  }
+
+  addFolder(): void {
+    this.draft.libraries.push(newLibraryFolder('movies'))
+  }
+
+  removeFolder(id: number): void {
+    this.draft.libraries = this.draft.libraries.filter((folder) => folder.id !== id)
+  }
+
+  async saveLibraries(): Promise<void> {
+    const body = librariesBody(this.draft.libraries, (kind) => translate(`setup.libraries.name.${kind}`))
+    this.noteSaved({ libraries: (await this.#calls.putLibraries(body)).items })
+  }
+
+  async saveStorage(): Promise<void> {
+    this.noteSaved({ storage: await this.#calls.putStorage(storageBody(this.draft)) })
+  }
+
+  async loadHardware(): Promise<void> {
+    this.hardware ??= await this.#calls.hardware()
+  }
+
+  chooseAcceleration(acceleration: Acceleration): void {
+    const found = this.hardware?.options.find((option) => option.acceleration === acceleration)
+    this.draft.hardware = { acceleration, device: found?.device ?? defaultDevices[acceleration] ?? '' }
+    this.hardwareCheck.forget()
+  }
+
+  /** Answers whether to go on. A device that nobody could confirm holds the step once, a wrong one every time. */
+  async saveHardware(): Promise<boolean> {
+    if (this.hardwareCheck.value?.status === 'unverified') return true
+    const hardware = hardwareBody(this.draft.hardware)
+    await this.hardwareCheck.take(async () => (await this.#calls.putHardware(hardware)).check)
+    this.noteSaved({ hardware })
+    return (this.hardwareCheck.value?.status ?? 'usable') === 'usable'
+  }
+
+  async putEmail(): Promise<void> {
+    const body = emailBody(this.draft.email)
+    await this.#calls.putEmail(body)
+    const { api_key, password, ...fields } = body
+    const secretSet = !!(api_key ?? password) || this.mailSecretSet
+    this.emailCheck.keepThrough(() => Object.assign(this.draft.email, { apiKey: '', password: '', secretSet }))
+    this.noteSaved({ email: { ...fields, secret_set: secretSet } })
+  }
+
+  /** With the settings that are saved. */
+  testEmail(): Promise<void> {
+    const to = this.draft.email.testTo.trim()
+    return this.emailCheck.take(async () => simply(await this.#calls.testEmail({ to }), 'setup.email.sent'))
+  }
+
+  async saveGoogle(): Promise<void> {
+    const { google, googleRedirectUri: redirect_uri } = this.draft
+    google.enabled = google.clientId.trim() !== ''
+    const { client_secret_set } = await this.#calls.putGoogle(googleBody(google))
+    Object.assign(google, { clientSecret: '', secretSet: client_secret_set })
+    this.noteSaved({ google_oauth: { enabled: google.enabled, client_secret_set, redirect_uri } })
+  }
+
+  async saveTmdb(): Promise<void> {
+    const body = tmdbBody(this.draft.tmdb)
+    if (!body.api_key) return
+    await this.#calls.putTmdb(body)
+    this.tmdbCheck.keepThrough(() => Object.assign(this.draft.tmdb, { apiKey: '', configured: true }))
+    this.noteSaved({ tmdb: { configured: true } })
+  }
+
+  testTmdb(): Promise<void> {
+    const body = tmdbBody(this.draft.tmdb)
+    return this.tmdbCheck.take(async () =>
+      simply(await this.#calls.testTmdb(body.api_key ? body : {}), 'setup.tmdb.ok'),
+    )
+  }
+}

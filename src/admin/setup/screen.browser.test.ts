@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { router } from '#core/app/router.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import Setup from './Setup.svelte'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('a field can be edited during a test but not during a save, and a refused one takes the focus', async () => {
+  const [checking, saving] = [deferred<Response>(), deferred<Response>()]
+  answerApi({
+    'GET /setup': { completed: false, admin_created: true, steps: [], services: [] },
+    'POST /setup/tmdb/test': () => checking.promise,
+    'PUT /setup/tmdb': () => saving.promise,
+  })
+  await i18n.ready()
+  await i18n.ensure('setup', 'server')
+  router.go('/setup/tmdb', true)
+  await render(Setup)
+  const key = page.getByRole('textbox', { name: 'TMDB API key' })
+
+  await key.fill('a key')
+  await button('Check').click()
+  await expect.element(button('Checking…')).toBeVisible()
+  await expect.element(key).not.toHaveAttribute('readonly')
+  const fields = [{ field: '/api_key', code: 'invalid' }]
+  const refused = { code: 'validation_failed', message_key: 'error.validation_failed', request_id: 'r', fields }
+  checking.resolve(Response.json(refused, { status: 422 }))
+  await expect.element(key).toHaveFocus()
+
+  await button('Next').click()
+  await expect.element(key).toHaveAttribute('readonly')
+  saving.resolve(refusal(500, 'internal'))
+  await expect.element(key).not.toHaveAttribute('readonly')
+  await expect.element(key).toHaveValue('a key')
+})

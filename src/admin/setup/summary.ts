@@ -1,0 +1,88 @@
+import type { CheckTone } from '#core/api/present.ts'
+import { translate } from '#core/i18n/i18n.svelte.ts'
+import { formatters } from '#core/ui/formatters.ts'
+import { GIB } from '../amounts.ts'
+import type { ServiceId, ServiceMode } from '../services/records.ts'
+import { serviceIds } from '../services/tables.ts'
+import { namedFolders, storageBody } from './bodies.ts'
+import { isOptional } from './flow.ts'
+import type { SetupForms } from './forms.svelte.ts'
+import type { ServerStorageSettings, SetupLibrary, SetupState, SetupStep } from './records.ts'
+import { takesDevice } from './tables.ts'
+
+export interface SummaryRow {
+  step: SetupStep
+  detail: string
+  pill?: { key: string; tone: Exclude<CheckTone, 'bad'> } | undefined
+}
+
+export interface Summary {
+  /** The own services that did not pass a check. */
+  attention: ServiceId[]
+  rows: SummaryRow[]
+}
+
+export const gigabytes = (count: number): string =>
+  `${formatters().number(count, { maximumFractionDigits: 1 })} ${translate('unit.gigabyte')}`
+
+const text = (name: string, params?: Record<string, unknown>) => translate(`setup.summary.${name}`, params)
+const pill = (tone: 'ok' | 'warn', name: string) => ({ tone, key: `setup.summary.${name}` })
+
+function servicesRow(modeOf: (service: ServiceId) => ServiceMode | undefined, attention: boolean) {
+  if (!serviceIds.some(modeOf)) return { detail: text('skipped') }
+  const count = (mode: ServiceMode) => serviceIds.filter((service) => modeOf(service) === mode).length
+  const counts = { bundled: count('bundled'), own: count('existing') }
+  const downloads = (modeOf('download_client') ?? 'none') !== 'none'
+  return {
+    detail: text(downloads ? 'services' : 'servicesNoDownloads', counts),
+    pill: attention ? pill('warn', 'check') : pill('ok', 'fine'),
+  }
+}
+
+function librariesRow(folders: SetupLibrary[] = []) {
+  if (folders.length === 0) return { detail: text('noFolders'), pill: pill('warn', 'empty') }
+  const named = folders.map(({ kind, path }) => `${translate(`setup.libraries.kind.${kind}`)}: ${path.trim()}`)
+  return { detail: named.join(', ') }
+}
+
+function storageDetail(storage: ServerStorageSettings | undefined): string {
+  const caps = storage?.locations.flatMap(({ kind, cap_bytes }) =>
+    cap_bytes === undefined ? [] : `${translate(`setup.storage.${kind}`).toLowerCase()} ${gigabytes(cap_bytes / GIB)}`,
+  )
+  return caps?.join(', ') || text('skipped')
+}
+
+function emailDetail(email: SetupState['email']): string {
+  if (email?.provider === 'smtp') return text('smtp', { host: email.host || text('noHost') })
+  return email?.provider === 'resend' ? translate('setup.email.resend') : text('skipped')
+}
+
+/** A step that can be skipped is told as it was saved: what was typed there may never have been sent. */
+export function summaryOf({ draft, server, checks, hardwareCheck: { value: hardwareCheck } }: SetupForms): Summary {
+  const optional = (step: SetupStep) => isOptional(step, server.steps)
+  const modeOf = (service: ServiceId) =>
+    optional('services')
+      ? server.services?.find((each) => each.service === service)?.mode
+      : draft.services[service].mode
+  const attention = serviceIds.filter(
+    (service) => modeOf(service) === 'existing' && checks[service].value?.tone !== 'ok',
+  )
+  const acceleration = server.hardware?.acceleration ?? 'none'
+  const verdict = hardwareCheck?.status === 'usable' ? pill('ok', 'confirmed') : pill('warn', 'unconfirmed')
+
+  const rows: SummaryRow[] = [
+    { step: 'admin', detail: draft.admin.email || text('noEmail') },
+    { step: 'services', ...servicesRow(modeOf, attention.length > 0) },
+    { step: 'libraries', ...librariesRow(optional('libraries') ? server.libraries : namedFolders(draft.libraries)) },
+    { step: 'storage', detail: storageDetail(optional('storage') ? server.storage : storageBody(draft)) },
+    {
+      step: 'hardware',
+      detail: translate(`setup.hardware.${acceleration}`),
+      pill: hardwareCheck && takesDevice(acceleration) ? verdict : undefined,
+    },
+    { step: 'email', detail: emailDetail(server.email) },
+    { step: 'google_oauth', detail: text(server.google_oauth?.enabled ? 'clientSet' : 'skipped') },
+    { step: 'tmdb', detail: text(server.tmdb?.configured ? 'keySet' : 'skipped') },
+  ]
+  return { attention, rows }
+}
