@@ -1,0 +1,269 @@
+import { describe, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { ApiError, networkError } from '#core/api/errors.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import { haltOf } from '../halt.ts'
+import { type CleanupApi, cleanupApi } from './api.ts'
+import { CleanupBoard } from './board.svelte.ts'
+import Cleanup from './Cleanup.svelte'
+import type { CleanupPlan, CleanupPreview, CleanupViewResult } from './records.ts'
+import type { CleanupSheetMode } from './sheet/sheet.svelte.ts'
+import { candidate, listOf, previewOf } from './testing.ts'
+
+await i18n.ready()
+await i18n.ensure('admin')
+
+const [a, b] = [candidate('a'), candidate('b')]
+const profiles = [
+  { id: 4, name: 'Large', service: 'radarr' },
+  { id: 0, name: 'Small', service: 'radarr' },
+]
+
+/** With title `a` picked. */
+async function openBoard(calls: Partial<CleanupApi> = {}) {
+  const api: CleanupApi = {
+    ...cleanupApi(),
+    view: async () => listOf(a, b),
+    preview: async () => previewOf(),
+    profiles: async () => ({ items: profiles }),
+    ...calls,
+  }
+  const board = new CleanupBoard(api, (error) => haltOf(error) !== undefined)
+  await board.load()
+  board.toggle(a)
+  return board
+}
+
+async function openSheet(board: CleanupBoard, mode: CleanupSheetMode) {
+  board.openSheet(mode)
+  const { sheet } = board
+  if (!sheet) throw new Error('no sheet')
+  await expect.poll(() => sheet.loading).toBe(false)
+  sheet.confirmed = true
+  return sheet
+}
+
+describe('the board', () => {
+  test('the list for an earlier parameter stays on show, but nothing in it can be picked', async () => {
+    const answer = deferred<CleanupViewResult>()
+    const view = vi.fn(async () => listOf(a, b)).mockResolvedValueOnce(listOf(a, b))
+    const board = await openBoard({ view })
+    view.mockReturnValueOnce(answer.promise)
+    board.setParam('months', 36)
+    answer.reject(networkError())
+    await expect.poll(() => board.failure).toBeDefined()
+    board.toggleAll()
+    board.toggle(a)
+    expect([board.items.length, board.selection.size]).toEqual([2, 0])
+    await board.load()
+    board.toggleAll()
+    expect(board.selection.size).toBe(2)
+  })
+
+  test('a keep that fails in part waits for the rest, keeps the selection and says so', async () => {
+    const slow = deferred<undefined>()
+    const board = await openBoard({ keep: (id) => (id === 'a' ? Promise.reject(networkError()) : slow.promise) })
+    board.toggle(b)
+    const keeping = board.keep()
+    slow.resolve(undefined)
+    await keeping
+    expect([board.problem?.key, board.notice, board.selection.size, board.revision]).toEqual([
+      'error.network',
+      undefined,
+      2,
+      1,
+    ])
+  })
+})
+
+describe('the sheet', () => {
+  test('it sends what was picked when it opened, once, and its outcome survives its closing', async () => {
+    const answer = deferred<CleanupPlan>()
+    const apply = vi.fn(() => answer.promise)
+    const board = await openBoard({ apply })
+    await openSheet(board, 'delete')
+    board.toggle(b)
+    board.setOverride(true)
+    const submits = [board.submit(), board.submit()]
+    board.closeSheet()
+    const newer = await openSheet(board, 'preview')
+    answer.resolve({ steps: [] })
+    await Promise.all(submits)
+
+    expect(apply.mock.calls).toEqual([
+      [{ items: [{ item_id: 'a' }], override: false, action: 'delete', confirm: true, dry_run: false }],
+    ])
+    expect([board.notice, board.revision, [...board.selection.keys()]]).toEqual([
+      { key: 'started', count: 1 },
+      1,
+      ['b'],
+    ])
+    expect(board.sheet).toBe(newer)
+  })
+
+  test.each([
+    ['error.network', networkError()],
+    ['error.unexpected_response', new ApiError({ status: 504, code: 'unexpected_response', messageKey: '' })],
+  ])('a submit without the server’s answer is told on the board, which looks again: %s', async (key, error) => {
+    const board = await openBoard({ scheduleItems: () => Promise.reject(error) })
+    await openSheet(board, 'schedule')
+    const submitting = board.submit()
+    board.closeSheet()
+    await submitting
+    expect([board.problem?.key, board.notice, board.revision]).toEqual([key, undefined, 1])
+  })
+
+  test.each<[string, CleanupSheetMode, CleanupPreview, number]>([
+    ['a preview', 'preview', previewOf(), 0],
+    ['a blocked title', 'delete', previewOf({}, ['a']), 1],
+    ['a title without its app', 'replace', previewOf({ automation_connected: false }), 1],
+  ])('%s is never applied', async (_, mode, preview, dryRuns) => {
+    const apply = vi.fn<CleanupApi['apply']>(async () => ({ steps: [] }))
+    const board = await openBoard({ apply, preview: async () => preview })
+    await (await openSheet(board, mode)).dryRun()
+    await board.submit()
+    expect(apply.mock.calls.map(([{ dry_run }]) => dry_run)).toEqual(Array(dryRuns).fill(true))
+  })
+
+  test('nothing is applied or tried before it is confirmed', async () => {
+    const apply = vi.fn<CleanupApi['apply']>()
+    const board = await openBoard({ apply })
+    const sheet = await openSheet(board, 'delete')
+    sheet.confirmed = false
+    await sheet.dryRun()
+    await board.submit()
+    expect(apply).not.toHaveBeenCalled()
+  })
+
+  test('another profile drops the plan, also one that is still on its way', async () => {
+    const apply = vi.fn<CleanupApi['apply']>(async () => ({ steps: [] }))
+    const board = await openBoard({ apply })
+    const sheet = await openSheet(board, 'replace')
+    await sheet.dryRun()
+    expect(sheet.plan).toBeDefined()
+    const late = sheet.dryRun()
+    sheet.chooseProfile(0)
+    await late
+    expect(sheet.plan).toBeUndefined()
+    await board.submit()
+    expect(apply.mock.calls.map(([body]) => body.quality_profile_id)).toEqual([4, 4, 0])
+  })
+})
+
+describe('the tab', () => {
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+  const rule = (id: string) => ({ id, name: id, view: 'dropped_early', schedule: 'daily', grace_days: 3 })
+
+  async function openTab(answers: Parameters<typeof answerApi>[0] = {}, calls: Partial<CleanupApi> = {}) {
+    const sent = answerApi({
+      'GET /admin/cleanup/views/watched_by_all?sort=size': listOf(a, b),
+      'GET /admin/cleanup/schedule': { items: [] },
+      'GET /admin/cleanup/rules': { items: [] },
+      'GET /admin/cleanup/history': { days: [], freed_total_bytes: 0, items: [] },
+      ...answers,
+    })
+    const noteAuth = vi.fn((error) => haltOf(error) !== undefined)
+    await render(Cleanup, { store: { noteAuth }, cleanup: { ...cleanupApi(), ...calls } })
+    return { noteAuth, bodies: (call: string) => sent.filter((each) => each.call === call).map(({ body }) => body) }
+  }
+
+  test('the preview names episodes that go along, and the days field shows what is sent', async () => {
+    const { bodies } = await openTab({
+      'POST /admin/cleanup/preview': previewOf({ shared_count: 1 }),
+      'POST /admin/cleanup/schedule': { items: [{}] },
+    })
+    await page.getByRole('checkbox', { name: 'Select Title a' }).click()
+    await button('Schedule').click()
+    await expect.element(page.getByText('1 more episode is in the same file')).toBeVisible()
+    const days = page.getByRole('textbox', { name: 'Leaves in (days)' })
+    await days.fill('30 days')
+    await userEvent.keyboard('{Enter}')
+    await expect.element(days).toHaveValue('7')
+    // This press was not meant for the one day that an empty field comes to.
+    const submit = page.getByRole('dialog').getByRole('button', { name: 'Schedule' })
+    await days.clear()
+    await submit.click()
+    await expect.element(days).toHaveValue('1')
+    await days.fill('9')
+    await submit.click()
+    await expect.element(page.getByText('1 title is leaving soon.')).toBeVisible()
+    expect(bodies('POST /admin/cleanup/schedule')).toEqual([{ items: [{ item_id: 'a' }], override: false, days: 9 }])
+    await expect.poll(() => bodies('GET /admin/cleanup/schedule')).toHaveLength(2)
+  })
+
+  test('Enter in the grace days or the schedule saves no rule, and a save after a failed read brings the whole list', async () => {
+    let rules: unknown = refusal(500, 'internal')
+    const { bodies } = await openTab({
+      'GET /admin/cleanup/rules': () => rules,
+      'POST /admin/cleanup/rules': rule('Fresh'),
+    })
+    await expect.element(page.getByRole('alert')).toBeVisible()
+    rules = { items: [rule('Older'), rule('Fresh')] }
+    page.getByRole('radio', { name: 'Weekly' }).element().focus()
+    await userEvent.keyboard('{Enter}')
+    await page.getByRole('textbox', { name: 'Leaving soon for (days)' }).fill('500')
+    await userEvent.keyboard('{Enter}')
+    await button('Save rule').click()
+    await expect.element(button('Delete the rule Older')).toBeVisible()
+    expect(bodies('POST /admin/cleanup/rules')).toEqual([
+      { name: 'Watched by everyone', view: 'watched_by_all', schedule: 'weekly', grace_days: 365, enabled: true },
+    ])
+  })
+
+  test('a rule whose answer was lost shows all the same', async () => {
+    const items: unknown[] = []
+    const createRule = () => {
+      items.push(rule('Unseen'))
+      return Promise.reject(networkError())
+    }
+    await openTab({ 'GET /admin/cleanup/rules': () => ({ items }) }, { createRule })
+    await expect.element(page.getByText('No rules yet.')).toBeVisible()
+    await button('Save rule').click()
+    await expect.element(button('Delete the rule Unseen')).toBeVisible()
+  })
+
+  test('a double click does not delete the rule that moves up, and a held key switches none', async () => {
+    const deleteRule = vi.fn(async () => undefined)
+    await openTab({ 'GET /admin/cleanup/rules': { items: [rule('One'), rule('Two')] } }, { deleteRule })
+    await button('Delete the rule One').dblClick()
+    await expect.element(button('Delete the rule Two')).toBeEnabled()
+    expect(deleteRule.mock.calls).toEqual([['One']])
+    const held = new KeyboardEvent('keydown', { key: 'Enter', repeat: true, cancelable: true })
+    expect(button('Turn on').element().dispatchEvent(held)).toBe(false)
+  })
+
+  test('a refused list halts the console, while a refused panel says so itself', async () => {
+    const forbid = () => Promise.reject(new ApiError({ status: 403, code: 'forbidden', messageKey: '' }))
+    const { noteAuth } = await openTab({}, { view: forbid, history: forbid })
+    await expect.element(page.getByRole('region', { name: 'History' }).getByRole('alert')).toBeVisible()
+    await expect.poll(() => noteAuth.mock.calls).toMatchObject([[{ status: 403 }]])
+    expect(button('Try again').query()).toBeNull()
+  })
+
+  test('a deletion stays listed until its cancelling succeeds, and the focus does not land on the next Cancel', async () => {
+    const entry = (id: string) => ({
+      item_id: id,
+      title: id,
+      kind: 'movie',
+      bytes: 1,
+      people: 0,
+      delete_at: '2030-01-01',
+    })
+    let items = [entry('x'), entry('y')]
+    let cancelled: unknown = refusal(500, 'internal')
+    await openTab({
+      'GET /admin/cleanup/schedule': () => ({ items }),
+      'DELETE /admin/cleanup/schedule/x': () => cancelled,
+    })
+    await button('Cancel the deletion of x').click()
+    await expect.element(page.getByRole('alert')).toBeVisible()
+    ;[items, cancelled] = [[entry('y')], undefined]
+    await button('Cancel the deletion of x').click()
+    await expect.element(page.getByRole('link', { name: 'y', exact: true })).toHaveFocus()
+    expect(page.getByRole('alert').query()).toBeNull()
+  })
+})

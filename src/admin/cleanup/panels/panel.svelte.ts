@@ -1,0 +1,57 @@
+import { untrack } from 'svelte'
+import { SvelteSet } from 'svelte/reactivity'
+import type { Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
+import { holdFocus } from '#core/ui/in-place.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
+import type { CleanupBoard } from '../board.svelte.ts'
+import { mayHaveGoneAhead, wordFailure } from '../failure.ts'
+
+/** A list that follows the board's revision, and whose rows are acted on side by side. */
+export class RevisionPanel<T> {
+  /** The rows whose request is on its way. */
+  readonly pending = new SvelteSet<string>()
+
+  #refusal = $state.raw<Message>()
+  readonly #board: CleanupBoard
+  readonly #reading: Reading<T>
+
+  constructor(board: CleanupBoard, read: () => Promise<T>) {
+    this.#board = board
+    this.#reading = new Reading(read)
+  }
+
+  get value(): T | undefined {
+    return this.#reading.value
+  }
+
+  get error(): Message | undefined {
+    return this.#refusal ?? (this.#reading.failed ? errorMessage(this.#reading.error) : undefined)
+  }
+
+  /** For `$effect(() => panel.follow())`. */
+  follow(): () => void {
+    void this.#board.revision
+    this.#refusal = undefined
+    void untrack(() => this.#reading.load())
+    return () => this.#reading.cancel()
+  }
+
+  /** `show` puts the answer into the list at once; the new revision then has both panels read again. */
+  async act<Answer>(id: string, send: () => Promise<Answer>, show: (value: T, answer: Answer) => T): Promise<void> {
+    if (this.pending.has(id)) return
+    const giveBackFocus = holdFocus()
+    this.pending.add(id)
+    this.#refusal = undefined
+    try {
+      const answer = await send()
+      if (this.value) this.#reading.set(show(this.value, answer))
+      this.#board.revision++
+    } catch (error) {
+      if (mayHaveGoneAhead(error)) void this.#reading.load()
+      this.#refusal = await wordFailure(error)
+    }
+    this.pending.delete(id)
+    giveBackFocus()
+  }
+}
