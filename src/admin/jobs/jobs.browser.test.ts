@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi } from '#core/testing/api.ts'
+import { AdminStore } from '../store.svelte.ts'
+import Jobs from './Jobs.svelte'
+
+// By a server whose clock is ahead.
+const at = new Date(Date.now() + 3_600_000).toISOString()
+const job = (id: string, state = 'queued') => ({
+  ...{ id, title: id, kind: 'markers', state, progress: 0 },
+  ...{ references: 0, attempts: 0, created_at: at, updated_at: at },
+})
+const button = (name: string) => page.getByRole('button', { name })
+
+test('a double click or a held key only asks, and a cancel hands the focus to the next job', async () => {
+  await i18n.ensure('admin')
+  const sent = answerApi({
+    'GET /admin/jobs?limit=50': { items: [job('first'), job('second')] },
+    'POST /admin/jobs/second/cancel': job('second', 'cancelled'),
+  })
+  await render(Jobs, { store: new AdminStore() })
+  await button('Cancel the job: first').dblClick()
+  await button('Keep it').click()
+  await expect.element(button('Cancel the job: first')).toHaveFocus()
+  await userEvent.keyboard('{Enter>3/}')
+
+  await button('Cancel the job: second').click()
+  await button('Cancel it for good').click()
+  await expect.element(button('Cancel the job: first')).toHaveFocus()
+  expect(sent.map(({ call }) => call).filter((call) => call.startsWith('POST'))).toEqual([
+    'POST /admin/jobs/second/cancel',
+  ])
+  await expect.element(page.getByRole('listitem').first()).toHaveTextContent('Started now')
+})

@@ -1,0 +1,92 @@
+import type { Message } from '#core/api/errors.ts'
+import { errorMessage, fieldErrors } from '#core/api/present.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
+import type { AdminApi } from '../api.ts'
+import { Saving } from '../saving.svelte.ts'
+import {
+  createProviderBody,
+  emptyProviderForm,
+  type OidcProviderForm,
+  providerFields,
+  providerForm,
+  toggleProviderBody,
+  updateProviderBody,
+} from './form.ts'
+import type { OidcProviderConfig } from './records.ts'
+
+/** The sign-in providers and the form of one of them. One change at a time, and the list is read again after each. */
+export class Providers {
+  readonly list = new Reading(async () => (await this.#api.oidcProviders()).items)
+  readonly saving = new Saving(providerFields.map((field) => `/${field}`))
+
+  /** Absent while it is closed. */
+  form = $state<OidcProviderForm>()
+  /** The provider of the form; empty for a new one. */
+  editing = $state('')
+  /** The provider that one more press deletes. */
+  confirming = $state<string>()
+
+  #api: AdminApi
+  #row = new Attempt((error) => Object.values(fieldErrors(error))[0] ?? errorMessage(error))
+  #rowId = $state('')
+
+  constructor(api: AdminApi) {
+    this.#api = api
+  }
+
+  get busy(): boolean {
+    return this.saving.attempt.busy || this.#row.busy
+  }
+
+  get edited(): OidcProviderConfig | undefined {
+    return this.list.value?.find(({ id }) => id === this.editing)
+  }
+
+  noticeOf(id: string): Message | undefined {
+    return id === this.#rowId ? this.#row.failure : undefined
+  }
+
+  open(provider?: OidcProviderConfig): void {
+    this.form = provider ? providerForm(provider) : emptyProviderForm()
+    this.editing = provider?.id ?? ''
+    this.saving.clear()
+    this.#row.clear()
+  }
+
+  close(): void {
+    this.form = undefined
+  }
+
+  async save(): Promise<boolean> {
+    const { form, editing } = this
+    if (!form || this.busy) return false
+    return this.saving.run(async () => {
+      if (editing) await this.#api.updateOidcProvider(editing, updateProviderBody(form))
+      else await this.#api.createOidcProvider(createProviderBody(form))
+      this.close()
+      await this.list.load()
+    })
+  }
+
+  toggle(provider: OidcProviderConfig): Promise<void> {
+    return this.#act(provider.id, async () => {
+      const body = toggleProviderBody(provider)
+      await this.#api.updateOidcProvider(provider.id, body)
+      // Saving its open form would switch it back.
+      if (this.form && this.editing === provider.id) this.form.enabled = body.enabled
+    })
+  }
+
+  remove(id: string): Promise<void> {
+    return this.#act(id, () => this.#api.deleteOidcProvider(id))
+  }
+
+  async #act(id: string, action: () => Promise<unknown>): Promise<void> {
+    if (this.busy) return
+    this.#rowId = id
+    await this.#row.run(action)
+    this.confirming = undefined
+    await this.list.load()
+  }
+}

@@ -1,0 +1,72 @@
+import { expect } from 'vitest'
+import { it } from './app.ts'
+import { focusIsOn, press, walkDownTo } from './remote.ts'
+
+const as = 'anna@orvan.test'
+
+it('shows a new provider and a worded limit to whoever signs in next', async ({ visit, house, onTestFinished }) => {
+  onTestFinished(() => house.control.setLimits({ devices_per_account: 0 }))
+  const page = await visit({ as })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.goto('admin?tab=signin')
+  await button('Add a provider').click()
+  const typed = { 'Short name': 'club', 'Button name': 'Film Club', 'Client ID': 'orvan', 'Client secret': 'hush' }
+  for (const [label, text] of Object.entries(typed)) await page.getByLabel(label).fill(text)
+  await page.getByLabel('Issuer address').fill('http://club.test')
+  await button('Save').click()
+  await page.getByText('An https address is needed.').waitFor()
+  await page.getByLabel('Issuer address').fill('https://club.test')
+  await button('Save').click()
+  await button('Edit Film Club').waitFor()
+
+  await button('Limits').click()
+  const devices = page.locator('[name="devices_per_account"]')
+  await page.locator('[name="message-devices_per_account-en"]').fill('Only {limit} of you, please.')
+  await devices.fill('one')
+  await button('Save').click()
+  await focusIsOn(devices)
+  await devices.fill('1')
+  await button('Save').click()
+  await page.getByText('Saved.', { exact: true }).waitFor()
+
+  const other = await visit({ device: 'phone' })
+  await other.goto('signin')
+  await other.getByText('Film Club').waitFor()
+  await other.getByLabel('E-mail').fill(as)
+  await other.getByLabel('Password', { exact: true }).fill('harbour lights')
+  await press(other, 'Enter')
+  await other.getByText('Only 1 of you, please.').waitFor()
+})
+
+it('takes the server through an update and a rollback by remote control', async ({ visit, house }) => {
+  const page = await visit({ as, device: 'tv' })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const device = { video_codecs: ['h264'], audio_codecs: ['aac'], containers: ['mp4'] }
+  // While something plays, a run waits for the administrator.
+  await page.request.post('api/v1/playback/metropolis/start', { data: { device } })
+  await page.goto('admin/updates')
+  await button('Check now').focus()
+  await walkDownTo(button('Update to 1.0.0'))
+
+  async function confirmAndFinish(go: string) {
+    await press(page, 'Enter')
+    await focusIsOn(button('Cancel'))
+    await press(page, 'ArrowRight')
+    await focusIsOn(button(go))
+    await press(page, 'Enter')
+    await focusIsOn(button('Cancel update'))
+    house.control.advance(10)
+    await button('Apply now').press('Enter')
+    await page.getByRole('dialog').getByRole('button', { name: 'Apply now' }).press('Enter')
+    await page.getByText('Going on without waiting').waitFor()
+    house.control.advance(60)
+  }
+
+  await confirmAndFinish('Update now')
+  await page.getByText('Versions tested with Orvan 1.0.0.').waitFor()
+  await focusIsOn(button('Check now'))
+  await button('Roll back').first().focus()
+  await confirmAndFinish('Roll back now')
+  await page.getByText('Rollback to 0.1.0, by an administrator').waitFor()
+  expect(await button('Update to 1.0.0').isEnabled()).toBe(true)
+})
