@@ -24,7 +24,7 @@ export default defineConfig({
           name: 'plain',
           environment: 'node',
           setupFiles: ['src/core/testing/patience.ts'],
-          include: ['{src,local-server,scripts}/**/*.test.ts'],
+          include: ['{src,build,local-server,scripts}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
         },
       },

@@ -1,59 +1,53 @@
-import type { OrvanBoot } from '#core/app/boot-info.ts'
+import './lite.css'
+import { bootInfo } from '#core/app/boot-info.ts'
+import { FocusManager } from '#core/tv/manager.ts'
+import { ensureAbort } from './abort.ts'
+import { inAndroidShell } from './client.ts'
+import { listen } from './dom.ts'
+import { keyHandler } from './focus.ts'
+import { LiteI18n } from './i18n.ts'
+import { loadModule } from './modules.ts'
+import { LitePlayer } from './player/player.ts'
+import { LiteRouter } from './router.ts'
+import { moduleOf } from './routes.ts'
+import { startBanners } from './server/banners.ts'
+import { startHub } from './server/hub.ts'
+import type { LiteContext } from './shell/context.ts'
+import { startLiteShell } from './shell/shell.ts'
+import { signInGate } from './sign-in.ts'
 
-/** Until the light version is part of a build, this page says so and offers the way back. */
-const TEXTS = {
-  en: {
-    title: 'The light version is not here yet',
-    hint: 'Orvan chose its light version for this device, but this build does not have one.',
-    reason: 'This browser is too old for the full version.',
-    back: 'Switch to the full version',
-  },
-  ru: {
-    title: 'Лёгкой версии пока нет',
-    hint: 'Орван выбрал для этого устройства лёгкую версию, но в этой сборке её ещё нет.',
-    reason: 'Для полной версии этот браузер слишком старый.',
-    back: 'Перейти на полную версию',
-  },
+/* Where the front end for TVs and old browsers starts. */
+
+async function startLite(app: HTMLElement, context: LiteContext, root: string): Promise<void> {
+  const { i18n, focus, router } = context
+  const player = new LitePlayer(root, focus, i18n.t)
+  // Before the sign-in, so that the remote reaches a banner's button there too.
+  listen(window, 'keydown', keyHandler(focus))
+  startBanners(i18n, focus, root, () => player.busy())
+  // The first screen loads while the server is asked who this is; the shell tells of a failure.
+  const first = moduleOf(router.match.route)
+  if (first) loadModule(first).catch(() => {})
+
+  await signInGate(app, i18n, root)
+  startLiteShell(app, {
+    ...context,
+    root,
+    play: (item_id, position_s) => player.start({ item_id, position_s }),
+    onStopped: player.onStopped,
+  })
+  startHub(root, player)
 }
-
-function locale(): 'en' | 'ru' {
-  let wanted = navigator.languages ?? [navigator.language]
-  try {
-    const chosen = localStorage.getItem('orvan.locale')
-    if (chosen) wanted = [chosen]
-  } catch {
-    // The browser's languages decide.
-  }
-  const known = wanted.map((tag) => tag.slice(0, 2).toLowerCase()).filter((tag) => tag === 'en' || tag === 'ru')
-  return known[0] === 'en' ? 'en' : 'ru'
-}
-
-function add(parent: Element, name: string, text: string): HTMLElement {
-  const element = document.createElement(name)
-  element.textContent = text
-  parent.appendChild(element)
-  return element
-}
-
-const boot = (window as { OrvanBoot?: OrvanBoot }).OrvanBoot
-const texts = TEXTS[locale()]
-document.documentElement.lang = locale()
 
 const app = document.getElementById('app')
-if (app) {
-  const main = add(app, 'main', '')
-  add(main, 'h1', texts.title)
-  add(main, 'p', texts.hint)
-  if (boot?.modernOk) {
-    const back = add(main, 'button', texts.back)
-    back.onclick = () => {
-      boot.setOverride('off')
-      // An address that still asks for the light version would win again.
-      history.replaceState(null, '', location.href.replace(/([?&])lite=[^&#]*&?/, '$1'))
-      location.reload()
-    }
-    back.focus()
-  } else {
-    add(main, 'p', texts.reason)
-  }
-}
+if (!app) throw new Error('missing #app element')
+ensureAbort()
+
+const context = { i18n: new LiteI18n(), router: new LiteRouter(), focus: new FocusManager(), boot: bootInfo }
+const page = document.documentElement
+Object.assign(page.dataset, { device: 'tv', lite: '' })
+page.lang = context.i18n.locale
+
+const serverRoot = inAndroidShell
+  ? loadModule('Native').then((native) => native.start(app, page.lang))
+  : Promise.resolve(location.origin + context.router.href(''))
+void serverRoot.then((root) => startLite(app, context, root))

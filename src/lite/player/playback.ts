@@ -1,0 +1,212 @@
+import type { NowPlayingInfo } from '#core/hub/messages.ts'
+import type { RemoteCommand } from '#playback/devices/messages.ts'
+import { listen } from '../dom.ts'
+import type { StartResult } from '../host.ts'
+import type { Translate } from '../i18n.ts'
+import { createTimer, every, type Scope, type Timer } from '../scope.ts'
+import { alerts } from '../server/alerts.ts'
+import { canPlay } from './caps.ts'
+import type { Overlay } from './overlay.ts'
+import { openSession, type Session, type StartRecord } from './session.ts'
+import { Timeline } from './timeline.ts'
+
+const START_MS = 10_000
+const TICK_MS = 10_000
+const STALLED_TICKS = 4
+const FAILURE_MS = 3000
+
+interface Surroundings {
+  root: string
+  t: Translate
+  /** Ended by `onStop`. */
+  scope: Scope
+  overlay: Overlay
+  /** The first call counts. */
+  settle(result: StartResult): void
+  onChange(): void
+  /** `saved` is absent when nothing has played. */
+  onStop(saved: Promise<void> | undefined): void
+}
+
+/** One title, from asking for its plan to its stop. */
+export class Playback {
+  #record: StartRecord
+  #env: Surroundings
+  #video: HTMLVideoElement
+  #timeline: Timeline
+  #startTimer: Timer
+  #session: Session | undefined
+  /** Until there is a stream, the video cannot hold this wish itself. */
+  #startsPaused: boolean
+  #hasStarted = false
+  /** The present stream has played. */
+  #isRunning = false
+  #isFailing = false
+  #stalls = 0
+  #lastTick = -1
+
+  constructor(record: StartRecord, env: Surroundings) {
+    this.#record = record
+    this.#env = env
+    this.#video = env.overlay.video
+    this.#startsPaused = record.paused === true
+    this.#timeline = new Timeline(env.scope, this.#video, record.position_s, () => this.#afterReload())
+    this.#startTimer = createTimer(env.scope)
+    this.#startTimer.set(START_MS, () => this.#fail())
+    void this.#open()
+  }
+
+  get #duration(): number {
+    return this.#session?.plan.duration_s ?? 0
+  }
+
+  get #isPaused(): boolean {
+    return this.#session ? this.#video.paused : this.#startsPaused
+  }
+
+  now(): NowPlayingInfo {
+    return {
+      item_id: this.#record.item_id,
+      media: 'video',
+      state: this.#isPaused ? 'paused' : 'playing',
+      position_s: this.#timeline.position,
+      duration_s: this.#duration,
+    }
+  }
+
+  command({ action, position_s, delta_s, volume, muted }: RemoteCommand): void {
+    if (action === 'stop') this.stop()
+    else if (action === 'play' || action === 'pause') this.#setPaused(action === 'pause')
+    else if (action === 'toggle') this.#setPaused(!this.#isPaused)
+    else if (action === 'seek' && position_s !== undefined) this.#seek(position_s)
+    else if (action === 'skip' && delta_s !== undefined) this.#seek(this.#timeline.target + delta_s)
+    else if (action === 'volume') {
+      this.#video.volume = volume ?? this.#video.volume
+      this.#video.muted = muted ?? this.#video.muted
+    }
+  }
+
+  stop(position = this.#timeline.position): void {
+    if (!this.#env.scope.live()) return
+    this.#env.settle('failed')
+    // What never played must not move the place where the viewer left off.
+    const closed = this.#session?.close(this.#hasStarted ? position : undefined)
+    this.#env.onStop(this.#hasStarted ? closed : undefined)
+  }
+
+  async #open(): Promise<void> {
+    const { root, scope, settle } = this.#env
+    const session = await openSession(root, this.#record)
+    if (typeof session === 'string') {
+      if (session === 'updating' && scope.live()) alerts.showServerUpdating()
+      settle(session)
+      return this.stop()
+    }
+    if (!scope.live()) return session.close()
+    this.#session = session
+    const { plan } = session
+    if (plan.mode.startsWith('hls') && !canPlay('application/vnd.apple.mpegurl')) return this.#fail()
+
+    this.#follow()
+    this.#timeline.load(root + plan.url, plan)
+    this.#showTime()
+    every(scope, TICK_MS, () => this.#tick())
+    if (!this.#startsPaused) void this.#play(() => this.#fail())
+  }
+
+  #follow(): void {
+    const on = (type: string, task: () => void) => this.#env.scope.own(listen(this.#video, type, task))
+    on('canplay', () => this.#video.paused && this.#ready())
+    on('playing', () => {
+      this.#isRunning = true
+      this.#ready()
+    })
+    for (const type of ['play', 'pause', 'seeked']) {
+      on(type, () => {
+        this.#env.overlay.wake()
+        this.#report()
+      })
+    }
+    on('timeupdate', () => this.#showTime())
+    on('ended', () => this.stop())
+    on('error', () => this.#fail())
+  }
+
+  #ready(): void {
+    this.#startTimer.clear()
+    if (this.#hasStarted) return
+    this.#hasStarted = true
+    this.#env.overlay.wake()
+    this.#env.settle(undefined)
+    this.#report()
+  }
+
+  async #play(onRefused: () => void): Promise<void> {
+    try {
+      await this.#video.play()
+    } catch (error) {
+      const { name } = error as Error
+      // A pause or the next stream came in between.
+      if (name === 'AbortError' || !this.#env.scope.live()) return
+      if (name !== 'NotAllowedError' || this.#video.muted) return onRefused()
+      // Until somebody presses a key, browsers play only without sound.
+      this.#video.muted = true
+      this.#env.overlay.setHint(this.#env.t('liteplay.unmute'))
+      return this.#play(onRefused)
+    }
+  }
+
+  #setPaused(paused: boolean): void {
+    if (!this.#session) this.#startsPaused = paused
+    else if (paused) this.#video.pause()
+    else void this.#play(() => this.#fail())
+  }
+
+  #seek(target: number): void {
+    if (this.#duration > 0 && target >= this.#duration) this.stop(this.#duration)
+    else {
+      this.#timeline.seek(Math.max(0, target))
+      this.#showTime()
+    }
+  }
+
+  #afterReload(): void {
+    this.#isRunning = false
+    this.#stalls = 0
+    this.#startTimer.set(START_MS, () => this.stop())
+    void this.#play(() => this.stop())
+  }
+
+  #showTime(): void {
+    this.#env.overlay.showTime(this.#timeline.target, this.#duration)
+  }
+
+  #tick(): void {
+    const { position } = this.#timeline
+    const isFrozen = this.#isRunning && !this.#video.paused && position === this.#lastTick
+    this.#stalls = isFrozen ? this.#stalls + 1 : 0
+    this.#lastTick = position
+    if (this.#stalls >= STALLED_TICKS) this.#fail()
+    else this.#report()
+  }
+
+  #report(): void {
+    const { overlay, t, onChange } = this.#env
+    if (this.#hasStarted) {
+      void this.#session?.report(this.#timeline.position, this.#video.paused).then((isSaved) => {
+        if (!isSaved && !overlay.hasHint()) overlay.setHint(t('liteplay.progress'))
+      })
+    }
+    onChange()
+  }
+
+  #fail(): void {
+    if (this.#isFailing) return
+    this.#isFailing = true
+    void alerts.confirmLoss()
+    if (this.#hasStarted) {
+      this.#env.overlay.setHint(this.#env.t('liteplay.error'))
+      createTimer(this.#env.scope).set(FAILURE_MS, () => this.stop())
+    } else this.stop()
+  }
+}

@@ -1,0 +1,179 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { h } from '../dom.ts'
+import { LiteI18n } from '../i18n.ts'
+import { alerts } from '../server/alerts.ts'
+import { type Asked, fakeClock, press, ROOT, remote, serve } from '../testing.ts'
+import { LitePlayer } from './player.ts'
+import type { StartRecord } from './session.ts'
+
+const plan = { mode: 'progressive', session_id: 's', url: '/m/film.mp4', start_s: 596, duration_s: 6000 }
+
+/** A video element that does what the test says; 20 seconds of each stream have arrived. */
+function scripted(video: HTMLVideoElement) {
+  const sources: string[] = []
+  const state = { paused: true, currentTime: 0, refusals: [] as string[] }
+  const fire = (...types: string[]) => types.map((type) => video.dispatchEvent(new Event(type)))
+  let interrupt = () => {}
+  const arrived = { value: { length: 1, end: () => 20 } }
+  Object.defineProperties(video, {
+    buffered: arrived,
+    seekable: arrived,
+    paused: { get: () => state.paused },
+    currentTime: { get: () => state.currentTime, set: (currentTime) => Object.assign(state, { currentTime }) },
+    src: {
+      set(address) {
+        interrupt()
+        sources.push(address.replace(`${ROOT}/m/`, ''))
+        Object.assign(state, { paused: true, currentTime: 0 })
+      },
+    },
+  })
+  video.play = () =>
+    new Promise((_, reject) => {
+      const refusal = state.refusals.shift()
+      if (refusal) return reject(new DOMException('', refusal))
+      state.paused = false
+      interrupt = () => reject(new DOMException('', 'AbortError'))
+    })
+  video.pause = () => {
+    state.paused = true
+    interrupt()
+  }
+  return { sources, state, fire, video }
+}
+
+function begin(answer: (asked: Asked) => unknown = () => plan, record: Partial<StartRecord> = {}) {
+  const pass = fakeClock()
+  const asked = serve(answer)
+  const player = new LitePlayer(ROOT, remote(), new LiteI18n().t)
+  onTestFinished(() => player.command({ action: 'stop' }))
+  const result = player.start({ item_id: 'film', position_s: 600, ...record })
+  const told = (step: string) => asked.filter(({ path }) => path.endsWith(step)).map(({ body }) => body)
+  return { pass, asked, told, player, result, ...scripted(document.querySelector('video') as HTMLVideoElement) }
+}
+
+async function playing(answer?: (asked: Asked) => unknown) {
+  const all = begin(answer)
+  await all.pass()
+  all.fire('loadedmetadata', 'canplay', 'playing', 'timeupdate')
+  return all
+}
+
+const textOf = (part: string) => document.querySelector(`.player .${part}`)?.textContent
+
+test('a stream that begins before the wanted place is counted from its own start', async () => {
+  const { pass, player, result, state, told } = await playing()
+  expect([await result, state.currentTime, textOf('bar')]).toEqual([undefined, 4, '10:00 / 100:00'])
+  expect(await player.start({ item_id: 'other', position_s: 0 })).toBe('busy')
+  state.currentTime = 10
+  press('Escape')
+  await pass()
+  expect([told('start').length, told('stop')]).toEqual([1, [{ session_id: 's', position_s: 606 }]])
+  expect(document.querySelector('.player')).toBeNull()
+})
+
+test.for([
+  ['before its plan', 0],
+  ['before its picture', 2000],
+] as const)('a start that is left %s keeps the resume point', async ([, wait]) => {
+  const { pass, told, result, player } = begin(() => new Promise((resolve) => setTimeout(resolve, 1000, plan)))
+  const reloadScreen = vi.fn()
+  player.onStopped(reloadScreen)
+  await pass(wait)
+  press('Escape')
+  await pass(20_000)
+  expect([await result, told('progress'), told('stop')]).toEqual(['failed', [], [{ session_id: 's' }]])
+  expect(reloadScreen).not.toHaveBeenCalled()
+})
+
+test.for([
+  ['server_busy.streams_per_account', 'busy'],
+  ['updating', 'updating'],
+  ['not_found', 'failed'],
+])('the refusal %s ends as %s, and an id cannot change the path', async ([code, outcome]) => {
+  const banner = vi.spyOn(alerts, 'showServerUpdating')
+  const { asked, player, result } = begin(() => [503, { code }], { item_id: '../auth/logout?' })
+  expect([await result, player.busy(), banner.mock.calls.length > 0]).toEqual([outcome, false, code === 'updating'])
+  expect(asked.map(({ path }) => path)).toEqual(['/playback/..%2Fauth%2Flogout%3F/start'])
+})
+
+test('HLS is given up where the browser cannot play it', async () => {
+  vi.spyOn(HTMLMediaElement.prototype, 'canPlayType').mockReturnValue('')
+  const { result, sources, told } = begin(() => ({ ...plan, mode: 'hls_engine' }))
+  expect([await result, sources]).toEqual(['failed', []])
+  await vi.waitFor(() => expect(told('stop')).toEqual([{ session_id: 's' }]))
+})
+
+test('quick skips add up to one new stream, and a skip back into what has arrived cancels it', async () => {
+  const { pass, sources, state } = await playing()
+  press('ArrowRight', 'ArrowRight', 'ArrowLeft')
+  await pass(1000)
+  expect([sources, state.currentTime]).toEqual([['film.mp4'], 14])
+  press('ArrowRight', 'ArrowRight', 'ArrowRight')
+  await pass(500)
+  expect(sources).toEqual(['film.mp4', 'film.mp4?t=640'])
+})
+
+test('skipping again or pausing while a stream loads does not close the player', async () => {
+  const { pass, player, fire } = await playing()
+  for (let i = 0; i < 2; i++) {
+    press('MediaFastForward')
+    await pass(7000)
+  }
+  press('Enter')
+  fire('canplay')
+  await pass(60_000)
+  expect(player.now()).toMatchObject({ state: 'paused', position_s: 660 })
+})
+
+test('neither a held OK nor a screen drawn beneath disturbs the film', async () => {
+  const { state } = await playing()
+  const beneath = h('button')
+  const screen = document.body.appendChild(h('div', { class: 'lite' }, beneath))
+  onTestFinished(() => screen.remove())
+  beneath.focus()
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat: true }))
+  expect([document.activeElement?.className, state.paused]).toEqual(['player', false])
+})
+
+test('a skip past the end ends the title', async () => {
+  const { pass, player, sources, told } = await playing()
+  player.command({ action: 'seek', position_s: 5995 })
+  press('ArrowRight')
+  await pass(1000)
+  expect([player.busy(), sources, told('stop')]).toEqual([false, ['film.mp4'], [{ session_id: 's', position_s: 6000 }]])
+})
+
+test('a browser that refuses sound plays muted, and the next OK unmutes instead of pausing', async () => {
+  const { pass, state, video } = begin()
+  state.refusals.push('NotAllowedError')
+  await pass()
+  expect([video.muted, state.paused, textOf('hint')]).toEqual([true, false, 'Press OK for sound'])
+  press('Enter')
+  expect([video.muted, state.paused, textOf('hint')]).toEqual([false, false, ''])
+})
+
+test('a paused start is done when it could play, and one that shows nothing fails after 10 seconds', async () => {
+  const check = vi.spyOn(alerts, 'confirmLoss')
+  const { pass, fire, result, player, told } = begin(undefined, { paused: true, sub_indexes: [3, 4, 5] })
+  await pass()
+  fire('loadedmetadata', 'canplay')
+  expect([await result, player.now()?.state]).toEqual([undefined, 'paused'])
+  expect(told('start')).toMatchObject([{ lite: true, start_s: 600, subtitle_indexes: [3, 4] }])
+  press('Escape')
+
+  serve(() => new Promise(() => {}))
+  const second = player.start({ item_id: 'film', position_s: 0 })
+  await pass(10_000)
+  expect([await second, player.busy(), check.mock.calls.length > 0]).toEqual(['failed', false, true])
+})
+
+test('progress that is not saved is told, and a frozen picture ends the playback', async () => {
+  const { pass, player, told } = await playing(({ path }) => (path.endsWith('progress') ? 500 : plan))
+  await pass(49_000)
+  expect(textOf('hint')).toBe('Progress is not being saved')
+  await pass(1000)
+  expect([textOf('hint'), player.busy()]).toEqual(['Playback failed', true])
+  await pass(3000)
+  expect(told('stop')).toEqual([{ session_id: 's', position_s: 600 }])
+})

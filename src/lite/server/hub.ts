@@ -1,0 +1,90 @@
+import type { DeviceCapabilities } from '#accounts/records.ts'
+import { reconnectDelay } from '#core/hub/connection.ts'
+import type { HubMessage } from '#core/hub/messages.ts'
+import { type HandoffReason, readCommand, readHandoff } from '#playback/devices/messages.ts'
+import { API, inAndroidShell } from '../client.ts'
+import { canPlay, liteCaps } from '../player/caps.ts'
+import type { LitePlayer } from '../player/player.ts'
+import { alerts } from './alerts.ts'
+import { tryRequest } from './requests.ts'
+
+const OPEN_MS = 5000
+const PING_MS = 25_000
+const OPEN = 1
+const SESSION_ENDED = 4401
+
+type Player = Pick<LitePlayer, 'now' | 'command' | 'start' | 'onchange'>
+
+/** Keeps a socket open for as long as the page lives; answers how to send over it. */
+function keepConnected(address: string, onMessage: (message: HubMessage) => void): (message: HubMessage) => void {
+  let socket: WebSocket
+  let attempt = 0
+  let wasOpen = false
+
+  function send(message: HubMessage): void {
+    if (socket.readyState === OPEN) socket.send(JSON.stringify(message))
+  }
+
+  function connect(): void {
+    socket = new WebSocket(address, 'orvan.v1')
+    const opening = setTimeout(() => socket.close(), OPEN_MS)
+    let ping: ReturnType<typeof setInterval> | undefined
+    socket.onopen = () => {
+      clearTimeout(opening)
+      attempt = 0
+      wasOpen = true
+      ping = setInterval(() => send({ type: 'ping' }), PING_MS)
+    }
+    socket.onmessage = ({ data }) => onMessage(JSON.parse(data))
+    socket.onclose = ({ code }) => {
+      clearTimeout(opening)
+      clearInterval(ping)
+      if (code === SESSION_ENDED) return window.OrvanNative?.isLeaving() || location.reload()
+      // One drop means little; a reconnection that fails too may mean a lost server.
+      if (wasOpen && attempt === 1) void alerts.confirmLoss()
+      setTimeout(connect, reconnectDelay(attempt++, Math.random))
+    }
+  }
+
+  connect()
+  return send
+}
+
+/** Makes this a device that the account's others can see, control and hand a film to. */
+export function startHub(root: string, player: Player): void {
+  const isTarget = canPlay('video/mp4; codecs="avc1.640029"')
+  let hasReported = false
+
+  const send = keepConnected(`${root.replace(/^http/, 'ws')}${API}/ws`, ({ type, data = {} }) => {
+    window.OrvanBrowse?.onHub(type)
+    if (type === 'hello') {
+      sendState()
+      void reportCapabilities()
+    } else if (type === 'command') {
+      const command = readCommand(data.command)
+      if (command) player.command(command)
+    } else if (type === 'handoff.offer') void answerOffer(data)
+  })
+
+  function sendState(): void {
+    send({ type: 'state', data: { now_playing: player.now() } })
+  }
+
+  async function reportCapabilities(): Promise<void> {
+    if (hasReported) return
+    hasReported = true
+    const capabilities: DeviceCapabilities = { remote_target: isTarget }
+    if (isTarget || inAndroidShell) capabilities.media = liteCaps
+    if (inAndroidShell) capabilities.offline_target = true
+    hasReported = (await tryRequest(root, '/me/device/capabilities', 'PUT', capabilities))?.ok === true
+  }
+
+  async function answerOffer({ from_device_id, offer_id, handoff }: Record<string, unknown>): Promise<void> {
+    const record = readHandoff(handoff)
+    const reason: HandoffReason | undefined =
+      isTarget && record?.media === 'video' ? await player.start(record) : 'unsupported'
+    send({ type: 'handoff.result', data: { target_device_id: from_device_id, offer_id, accepted: !reason, reason } })
+  }
+
+  player.onchange = sendState
+}
