@@ -1,5 +1,6 @@
 import { svelte } from '@sveltejs/vite-plugin-svelte'
 import { defineConfig } from 'vite'
+import { chunkGroups, ENTRY } from './build/chunks.ts'
 import { lite } from './build/lite.ts'
 import { buildName, page } from './build/page.ts'
 import { worker } from './build/worker.ts'
@@ -18,24 +19,21 @@ export default defineConfig({
     // The HLS library is one file, loaded by the first stream that needs it.
     chunkSizeWarningLimit: 700,
     rolldownOptions: {
-      // The lint does not see a circle that leads through a component.
-      checks: { circularDependency: true },
+      // The entry leads, so that the base styles come before those of the parts, as they do in development.
+      input: [ENTRY, 'index.html'],
+      checks: {
+        // The lint does not see a circle that leads through a component.
+        circularDependency: true,
+        // What the first screen shares lies in the entry's file on purpose, whoever else asks for it later.
+        ineffectiveDynamicImport: false,
+      },
       onLog(level, log, handle) {
         if (log.code !== 'CIRCULAR_DEPENDENCY') return handle(level, log)
         if (!log.message.includes('node_modules')) throw new Error(log.message)
       },
       // Icons are constants of one module: left there, every icon of the application would load with the first.
       optimization: { inlineConst: { mode: 'all', pass: 1 } },
-      output: {
-        codeSplitting: {
-          groups: [
-            // Changes seldom, so an update leaves it in the browser's cache.
-            { name: 'svelte', test: /node_modules[\\/]svelte[\\/]/, priority: 1 },
-            // With all it imports: one file in place of a handful that every start needs.
-            { name: 'frame', test: /core[\\/]boot[\\/]start\.ts$/ },
-          ],
-        },
-      },
+      output: { codeSplitting: { groups: chunkGroups(import.meta.dirname) } },
     },
   },
 })

@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { HtmlTagDescriptor, Plugin, Rolldown } from 'vite'
+import { chunkOf, ENTRY } from './chunks.ts'
 import { pieces } from './pieces.ts'
 
-const ENTRY = 'src/main.ts'
 const RECOVERY = 'src/core/shell/recovery.ts'
 const CATALOGUES = { en: 'src/core/i18n/core.en.ts', ru: 'src/core/i18n/core.ru.ts' }
 /** What the first screen of a TV needs besides the entry. */
@@ -53,13 +53,9 @@ export function pageTags(client: string, filesOf: (module: string) => ModuleFile
 
 /** Finds the modules of a finished build by their source files. */
 function builtFiles(bundle: Rolldown.OutputBundle, root: string) {
-  const chunks = new Map<string, Rolldown.OutputChunk>()
-  for (const output of Object.values(bundle)) {
-    if (output.type === 'chunk' && output.facadeModuleId) chunks.set(output.facadeModuleId, output)
-  }
+  const chunks = Object.values(bundle).filter((output) => output.type === 'chunk')
   return (module: string): ModuleFiles => {
-    const own = chunks.get(resolve(root, module))
-    if (!own) throw new Error(`${module} has no file of its own in this build`)
+    const own = chunkOf(chunks, root, module)
     const files = new Set([own.fileName])
     const css = new Set<string>()
     for (const file of files) {
@@ -86,9 +82,8 @@ export function page(client: string): Plugin {
     buildStart() {
       if (!building) return
       // Each is loaded by its address, so it keeps a file and its exports' names.
-      const modules = [ENTRY, RECOVERY, ...Object.values(CATALOGUES), ...Object.values(pieces)]
-      for (const id of modules) {
-        this.emitFile({ type: 'chunk', id: resolve(root, id), preserveSignature: 'allow-extension' })
+      for (const id of [RECOVERY, ...Object.values(CATALOGUES), ...Object.values(pieces)]) {
+        this.emitFile({ type: 'chunk', id: resolve(root, id), preserveSignature: 'strict' })
       }
     },
     transformIndexHtml: {

@@ -1,17 +1,14 @@
 import { relative } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { build, type Rolldown } from 'vite'
+import { chunkOf, ENTRY, FIRST_SCREEN } from '../build/chunks.ts'
 
 /** What a signed-in user downloads before the first screen stands. */
-const START = [
-  'src/main.ts',
-  'src/core/i18n/core.en.ts',
-  'src/core/boot/profile-gate.svelte.ts',
-  'src/core/shell/SideRail.svelte',
-  'src/core/shell/AvatarButton.svelte',
-  'src/library/home/Home.svelte',
-]
+const START = [ENTRY, ...FIRST_SCREEN]
 const LIMIT = 90_000
+/** The same for the lite front end. */
+const LITE_START = ['lite/boot', 'lite/lite', 'lite/lite-browse']
+const LITE_LIMIT = 35_000
 
 const { output } = (await build({ logLevel: 'warn', build: { write: false } })) as Rolldown.RolldownOutput
 const files = new Map(output.map((file) => [file.fileName, file]))
@@ -47,9 +44,7 @@ function closure(chunk: Rolldown.OutputChunk) {
 
 const start = { scripts: new Set(['lite/boot.js']), styles: new Set<string>() }
 for (const source of START) {
-  const chunk = chunks.find((each) => sourceOf(each) === source)
-  if (!chunk) throw new Error(`${source} has no file of its own in this build`)
-  const { scripts, styles } = closure(chunk)
+  const { scripts, styles } = closure(chunkOf(chunks, process.cwd(), source))
   for (const name of scripts) start.scripts.add(name)
   for (const name of styles) start.styles.add(name)
 }
@@ -59,7 +54,8 @@ const line = (script: number, styles: number, name: string) =>
   console.log(`${' '.repeat(16)}${kB(script)} ${kB(styles)}   ${name}`)
 
 line(sum(start.scripts), sum(start.styles), 'full application, until a signed-in user sees the home screen')
-line(sizeOf('lite/boot.js') + sizeOf('lite/lite.js'), sizeOf('lite/lite.css'), 'light version')
+const liteScript = sum(LITE_START.map((name) => `${name}.js`))
+line(liteScript, sum(LITE_START.map((name) => `${name}.css`)), 'lite front end, until the same screen')
 
 console.log('\nOn demand, beyond that\n')
 const screens = chunks
@@ -70,7 +66,13 @@ const screens = chunks
     return { name: sourceOf(chunk), script: more(scripts, start.scripts), styles: more(styles, start.styles) }
   })
 for (const { name, script, styles } of screens.sort((a, b) => b.script - a.script)) line(script, styles, name)
+for (const file of files.keys()) {
+  const name = /^(lite\/.+)\.js$/.exec(file)?.[1]
+  if (name && !LITE_START.includes(name)) line(sizeOf(file), sizeOf(`${name}.css`), name)
+}
 
 const share = sum(start.scripts) / LIMIT
 console.log(`\nThe start takes ${Math.round(share * 100)} % of its limit of ${LIMIT / 1000} kB.`)
-if (share > 1) process.exitCode = 1
+const liteShare = liteScript / LITE_LIMIT
+console.log(`That of the lite front end takes ${Math.round(liteShare * 100)} % of ${LITE_LIMIT / 1000} kB.`)
+if (share > 1 || liteShare > 1) process.exitCode = 1

@@ -17,6 +17,17 @@ describe('the start of the built page', () => {
     expect(cookies).toContainEqual(expect.objectContaining({ name: 'orvan_build', value: 'modern', path: '/media/' }))
   })
 
+  it('brings a phone with an empty cache to its rows with few files', async ({ house, visit }) => {
+    const page = await visit({ device: 'phone', as: 'olga@orvan.test' })
+    const asked: string[] = []
+    page.on('request', (request) => asked.push(request.url().replace(house.url, '')))
+    await Promise.all([page.waitForRequest(/me\/home/), page.goto('home')])
+
+    const rows = asked.findIndex((address) => address.startsWith('api/v1/me/home'))
+    const files = asked.slice(0, rows).filter((address) => !address.startsWith('api/'))
+    expect(files.length, files.join('\n')).toBeLessThanOrEqual(20)
+  })
+
   it('links a manifest and icons that exist', async ({ visit }) => {
     const page = await visit()
     await page.goto('signin')
@@ -69,10 +80,10 @@ describe('the start of the built page', () => {
   })
 
   it('gives the light version when asked, and the full one back', async ({ visit }) => {
-    const page = await visit({ locale: 'ru' })
-    await page.goto('?lite=on')
+    const page = await visit({ locale: 'ru', as: 'olga@orvan.test' })
+    await page.goto('settings?lite=on')
     await page.getByRole('button', { name: 'Перейти на полную версию' }).click()
-    await page.getByRole('textbox').first().waitFor()
+    await page.locator('html[data-hub]').waitFor({ state: 'attached' })
     expect(await page.evaluate(() => localStorage.getItem('orvan.lite'))).toBe('off')
   })
 })

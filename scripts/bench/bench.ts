@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
-import type { House } from '../visit.ts'
+import type { House, Visitor } from '../visit.ts'
 
 /** What every measurement works with. */
 export interface Bench {
@@ -17,6 +17,20 @@ export interface Shown {
   shownAt?: number | undefined
 }
 
+/** Notes in the page when the first element of a selector has been painted. */
+export const watch = (selector: string) => {
+  ;(globalThis as Shown).shownAt = undefined
+  new MutationObserver((_, observer) => {
+    if (!document.querySelector(selector)) return
+    observer.disconnect()
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        ;(globalThis as Shown).shownAt = performance.now()
+      }),
+    )
+  }).observe(document, { childList: true, subtree: true })
+}
+
 export const shownAt = async (page: Page): Promise<number> =>
   (await page.waitForFunction(() => (globalThis as Shown).shownAt)).evaluate((at) => at as number)
 
@@ -30,8 +44,8 @@ export const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 
 /** In a browser profile of its own, which has cached nothing yet. */
-export async function withPage<T>({ house }: Bench, run: (page: Page) => Promise<T>): Promise<T> {
-  const page = await house.visit({ as: VIEWER })
+export async function withPage<T>({ house }: Bench, run: (page: Page) => Promise<T>, visitor?: Visitor): Promise<T> {
+  const page = await house.visit({ ...visitor, as: VIEWER })
   const result = await run(page)
   await page.context().close()
   // An account may have only so many devices.
@@ -62,7 +76,8 @@ export async function weigh(page: Page): Promise<number> {
 const line = (name: string, ...cells: string[]) =>
   console.log(name.padEnd(44) + cells.map((cell) => cell.padStart(12)).join(''))
 
-export const printHead = (name: string) => line(`\n${name}`.padEnd(45), 'Orvan', 'plain page', 'ratio')
+export const printHead = (name: string, own = 'Orvan', other = 'plain page') =>
+  line(`\n${name}`.padEnd(45), own, other, 'ratio')
 
 export const printTime = (name: string, own: number, plain: number) =>
   line(name, `${own.toFixed(0)} ms`, `${plain.toFixed(0)} ms`, (own / plain).toFixed(1))

@@ -1,17 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { House } from '../visit.ts'
-import {
-  type Bench,
-  freeze,
-  median,
-  printMemory,
-  printTime,
-  repeat,
-  type Shown,
-  shownAt,
-  weigh,
-  withPage,
-} from './bench.ts'
+import { type Bench, freeze, median, printMemory, printTime, repeat, shownAt, watch, weigh, withPage } from './bench.ts'
+import { benchFirstVisit } from './first-visit.ts'
 
 export const TITLES = 20_000
 const FEW = 200
@@ -24,20 +14,6 @@ const VISITS = 50
 export function addLibraries({ control }: House): void {
   control.addLibrary({ id: 'large', name: 'Large', titles: TITLES })
   control.addLibrary({ id: 'small', name: 'Small', titles: FEW })
-}
-
-/** Notes in the page when the first element of a selector has been painted. */
-const watch = (selector: string) => {
-  ;(globalThis as Shown).shownAt = undefined
-  new MutationObserver((_, observer) => {
-    if (!document.querySelector(selector)) return
-    observer.disconnect()
-    requestAnimationFrame(() =>
-      setTimeout(() => {
-        ;(globalThis as Shown).shownAt = performance.now()
-      }),
-    )
-  }).observe(document, { childList: true, subtree: true })
 }
 
 /** From the request of an address until its element stands. */
@@ -113,4 +89,5 @@ export async function benchOpening(bench: Bench): Promise<void> {
   })
   printTime('open a title', await timeFollow(bench, SECTION, title, TITLE), await timePlain(bench, title, TITLE))
   printMemory(`${VISITS} titles`, before, after)
+  await benchFirstVisit(bench)
 }
