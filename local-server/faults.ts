@@ -22,6 +22,9 @@ export interface Fault {
   fields?: Record<string, string>
 }
 
+/** What everybody meets while the server is away. */
+export const RESTARTING: Fault = { path: '*', act: 'drop' }
+
 export interface Faults {
   add(fault: Fault): void
   clear(): void

@@ -113,6 +113,7 @@ export function absent(): never {
 type Intersection<Union> = (Union extends unknown ? (each: Union) => void : never) extends (all: infer All) => void
   ? All
   : never
+type ControlOf<Each> = Each extends { control?: infer Control } ? (unknown extends Control ? never : Control) : never
 type AnyFeature = Omit<Feature<unknown>, 'open'> & { open?: string[] }
 
 /** The features as one server. Two of them may answer different methods of one path. */
@@ -126,8 +127,6 @@ export function together<Each extends AnyFeature>(features: readonly Each[]) {
     open: new Set(features.flatMap(({ open = [] }) => open)),
     media: features.flatMap(({ media = [] }) => media),
     /** What tests may do besides asking. */
-    commands: Object.assign({}, ...features.map(({ control }) => control)) as Intersection<
-      NonNullable<Each['control']>
-    >,
+    commands: Object.assign({}, ...features.map(({ control }) => control)) as Intersection<ControlOf<Each>>,
   }
 }

@@ -19,6 +19,8 @@ export interface Mailbox {
   /** Newest first. */
   readonly mails: readonly Mail[]
   send(mail: Omit<Mail, 'sent_at'>): void
+  /** Also while mail is not set up: a test message travels by settings that are not saved yet. */
+  deliver(mail: Omit<Mail, 'sent_at'>): void
   /** Refuses while mail is not set up. */
   require(): void
 }
@@ -30,6 +32,9 @@ export function createMailbox(now: () => number): Mailbox {
     mails,
     send(mail) {
       mailbox.require()
+      mailbox.deliver(mail)
+    },
+    deliver(mail) {
       mails.unshift({ ...mail, sent_at: new Date(now()).toISOString() })
     },
     require() {

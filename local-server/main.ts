@@ -1,7 +1,8 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { announce } from './announce.ts'
+import { announce, announceSetup, announceShell } from './announce.ts'
 import { startServer } from './server.ts'
+import { startShell } from './shells/index.ts'
 
 const { values } = parseArgs({
   options: {
@@ -10,6 +11,8 @@ const { values } = parseArgs({
     base: { type: 'string' },
     dist: { type: 'string' },
     control: { type: 'boolean' },
+    setup: { type: 'boolean' },
+    shell: { type: 'string' },
   },
 })
 
@@ -21,7 +24,15 @@ const server = await startServer({
   ...(values.dist && { dist: resolve(values.dist) }),
 })
 
-announce(server.url, server.people)
+if (values.setup) announceSetup(server.url, server.control.unconfigure())
+else announce(server.url, server)
+
+const kind = values.shell
+if (kind === 'android' || kind === 'macos') {
+  const shell = await startShell(kind, resolve(values.dist ?? 'dist'))
+  shell.offerUpdate()
+  announceShell(shell.url, server.url)
+} else if (kind !== undefined) console.error('  --shell takes android or macos.')
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => void server.close().then(() => process.exit()))

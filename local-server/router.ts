@@ -3,6 +3,7 @@ import { type Context, Hono } from 'hono'
 import type { Method } from '#core/api/exchanges.ts'
 import { proofsOf } from './accounts/proofs.ts'
 import { ADMIN_FRESH_MS } from './accounts/sessions.ts'
+import type { Session } from './accounts/state.ts'
 import { type AnyHandlers, type Call, type Query, Refusal, refuse } from './handlers.ts'
 import type { Household } from './household.ts'
 import { rootOf, sessionOf } from './visitor.ts'
@@ -66,6 +67,14 @@ function answerJson(answer: unknown, request: Request, headers: Headers): Respon
 const isForged = ({ method, headers }: Request): boolean =>
   method !== 'GET' && headers.has('Cookie') && headers.get('Sec-Fetch-Site') === 'cross-site'
 
+/** Refuses all but an administrator with a recent proof. */
+export function insistOnAdmin({ account, proven_at }: Session, { now, mail }: Household): void {
+  if (account.role !== 'admin') throw refuse(403, 'forbidden')
+  if (now() - proven_at > ADMIN_FRESH_MS) {
+    throw refuse(403, 'step_up_required', { params: { proofs: proofsOf(account, mail) } })
+  }
+}
+
 export interface ApiOptions {
   handlers: AnyHandlers
   /** Paths that answer without a sign-in. */
@@ -101,11 +110,7 @@ export function createApi({ handlers, open, household, base }: ApiOptions): Hono
   }
 
   function checkAccess(path: string, { session }: Call<never>): void {
-    if (!/^\/(admin|setup)\//.test(path)) return
-    if (session.account.role !== 'admin') throw refuse(403, 'forbidden')
-    if (household.now() - session.proven_at > ADMIN_FRESH_MS) {
-      throw refuse(403, 'step_up_required', { params: { proofs: proofsOf(session.account, household.mail) } })
-    }
+    if (path.startsWith('/admin/')) insistOnAdmin(session, household)
   }
 
   api.use(async (context, next) => {

@@ -6,13 +6,14 @@ import { cors } from 'hono/cors'
 import { seedAccounts, seedInvitations } from './accounts/seed.ts'
 import { appDownloads, sampleApps } from './apps.ts'
 import { createControl } from './control.ts'
-import { answerFault, createFaults } from './faults.ts'
+import { answerFault, createFaults, RESTARTING } from './faults.ts'
 import { createFeatures } from './features.ts'
 import type { Commands } from './handlers.ts'
 import { createHousehold, type Settings } from './household.ts'
 import { mailPage } from './mailbox.ts'
 import { buildOf, servePage } from './pages.ts'
 import { createApi } from './router.ts'
+import { createMove } from './shells/moved.ts'
 import { serveHub } from './sockets.ts'
 import { rootOf } from './visitor.ts'
 
@@ -37,9 +38,9 @@ const shells = cors({
   origin: (origin) => origin,
   allowHeaders: [
     ...['Authorization', 'Content-Type', 'If-Match', 'If-None-Match', 'Range', 'If-Range', 'X-Request-Id'],
-    ...['X-Orvan-Client', 'X-Orvan-Password', 'X-Orvan-Profile-Pin'],
+    ...['X-Orvan-Client', 'X-Orvan-Password', 'X-Orvan-Profile-Pin', 'X-Setup-Token', 'X-Orvan-Guest'],
   ],
-  exposeHeaders: ['ETag', 'X-Request-Id', 'Content-Range', 'Accept-Ranges', 'Retry-After'],
+  exposeHeaders: ['ETag', 'X-Request-Id', 'Content-Range', 'Accept-Ranges', 'Retry-After', 'Server-Timing'],
   maxAge: 600,
 })
 
@@ -49,21 +50,35 @@ export async function startServer(options: ServerOptions = {}) {
   const base = `/${options.base ?? ''}`.replace(/\/+/g, '/').replace(/\/$/, '')
   const household = createHousehold()
   const { settings, mail } = household
-  const { handlers, open, media, invitations, commands } = createFeatures(household)
+  const { handlers, open, media, invitations, seedLinks, commands } = createFeatures(household)
   const people = await seedAccounts(household)
   seedInvitations(household, invitations)
+  const links = await seedLinks()
   const faults = createFaults()
   const site = { dist: options.dist }
-  const control = { ...createControl(household, faults, site), ...commands }
+  const { redirects, moveTo } = createMove(base)
+  const control = { ...createControl(household, faults, site), moveTo, ...commands }
+
+  // The calls of guests lie outside the API, below the address of their link; that address itself is a page.
+  const belowLink = `${base}/p/:token/:call{.+}`
+  const apiOf = (guests: boolean) => {
+    const own = Object.entries(handlers).filter(([path]) => path.startsWith('/p/') === guests)
+    return createApi({ handlers: Object.fromEntries(own), open, household, base })
+  }
+  const guestApi = new Hono().route(`${base}/`, apiOf(true))
 
   const app = new Hono<{ Bindings: HttpBindings }>()
+  app.use(redirects)
   app.use(`${base}/api/*`, shells)
   app.use(`${base}/m/*`, shells)
+  app.use(belowLink, shells)
   app.use(async ({ req, env }, next) => {
-    const fault = faults.meet(req.method, req.path.slice(base.length))
+    const away = household.now() < household.settings.away_until
+    const fault = away ? RESTARTING : faults.meet(req.method, req.path.slice(base.length))
     return (fault && (await answerFault(fault, req.raw, () => env.incoming.socket.destroy()))) ?? (await next())
   })
-  app.route(`${base}/api/v1`, createApi({ handlers, open, household, base }))
+  app.route(`${base}/api/v1`, apiOf(false))
+  app.all(belowLink, ({ req, env }) => guestApi.fetch(req.raw, env))
   app.get(`${base}/m/mail`, ({ req, env, html, notFound }) =>
     isLocal(env) ? html(mailPage(mail.mails, rootOf(req.raw, base))) : notFound(),
   )
@@ -98,6 +113,7 @@ export async function startServer(options: ServerOptions = {}) {
     /** With a trailing slash. */
     url: `${root}/`,
     people,
+    links,
     control,
     household,
     close: () =>

@@ -50,6 +50,7 @@ export function sessionOf(request: Request, root: string, household: Household):
     (token ? sessions.byToken(token) : browserSession(request.headers, root, household)) ?? sessions.byImageGrant(grant)
   if (session) {
     session.last_seen_at = now()
+    session.account.last_active_at = now()
     session.device.last_seen_at = iso(now())
   }
   return session

@@ -15,14 +15,14 @@ const vite = await createServer({
   base,
   server: {
     port: Number(values.port ?? 5173),
-    proxy: { [`^${base}(api|m)/`]: { target: new URL(api.url).origin, ws: true } },
+    proxy: { [`^${base}(api/|m/|p/[^/]+/.)`]: { target: new URL(api.url).origin, ws: true } },
   },
 })
 await vite.listen()
 const url = vite.resolvedUrls?.local[0] ?? api.url
 // Mailed links and passkeys belong to the address that people see.
 api.control.set({ public_url: url.replace(/\/$/, '') })
-announce(url, api.people)
+announce(url, api)
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => void Promise.all([vite.close(), api.close()]).then(() => process.exit()))

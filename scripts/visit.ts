@@ -3,8 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { build } from 'vite'
+import type { ShellKind } from '#core/platform/native-shell.ts'
 import { type ServerOptions, startServer } from '../local-server/server.ts'
+import { type Shell, startShell } from '../local-server/shells/index.ts'
 import { launchChromium } from './chromium.ts'
+import { ageing, OLD_AGENT } from './old-engine.ts'
+import { connectedView, signInto } from './shell-visit.ts'
 
 export const DEVICES = {
   phone: { viewport: { width: 360, height: 780 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },
@@ -19,6 +23,12 @@ export interface Visitor {
   locale?: keyof typeof LOCALES
   /** Mail address of a household member who is signed in already, with the first profile chosen. */
   as?: string
+  /** Comes with the oldest browser that is served, and so gets the lite front end. */
+  lite?: boolean
+  /** Has not yet put away the bell's tip, which lies over the home screen. */
+  newcomer?: boolean
+  /** Opens the application inside a stand-in from `openShell`; without `as` it is the app's first start. */
+  shell?: Shell
 }
 
 /** Builds into a folder of its own, so that nobody's running server loses its files. */
@@ -38,15 +48,33 @@ export async function buildApart() {
 export async function openHouse(options: ServerOptions) {
   const server = await startServer(options)
   const browser = await launchChromium()
+  const shells: Shell[] = []
+
+  /** A freshly installed app, which lives as long as the house. */
+  async function openShell<Kind extends ShellKind>(kind: Kind): Promise<Shell<Kind>> {
+    const shell = await startShell(kind, options.dist ?? 'dist')
+    shells.push(shell)
+    return shell
+  }
 
   /** A new browser profile with one empty page; addresses are relative to the application. */
-  async function visit({ device = 'desktop', locale = 'en', as }: Visitor = {}): Promise<Page> {
-    const context = await browser.newContext({ ...DEVICES[device], locale: LOCALES[locale], baseURL: server.url })
+  async function visit({ device = 'desktop', locale = 'en', lite, as, newcomer, shell }: Visitor = {}): Promise<Page> {
+    const context = await browser.newContext({
+      ...DEVICES[device],
+      locale: LOCALES[locale],
+      baseURL: shell?.url ?? server.url,
+      ...(shell && as && { storageState: connectedView(shell) }),
+      ...(lite && { userAgent: OLD_AGENT }),
+      // An app may be led to the server's https door.
+      ignoreHTTPSErrors: shell !== undefined,
+    })
     context.setDefaultTimeout(30_000)
+    if (lite) await context.addInitScript(ageing())
     if (device === 'tv') await context.addInitScript(() => localStorage.setItem('orvan.device', 'tv'))
-    if (as) {
+    if (as && shell) await signInto(shell, server, as)
+    else if (as) {
       const password = server.people.find((person) => person.email === as)?.password
-      const ask = async (method: 'get' | 'post', path: string, data?: object) => {
+      const ask = async (method: 'get' | 'post' | 'put', path: string, data?: object) => {
         const answer = await context.request[method](`api/v1/${path}`, { data })
         if (!answer.ok()) throw new Error(`${path}: ${answer.status()} ${await answer.text()}`)
         return answer
@@ -54,6 +82,7 @@ export async function openHouse(options: ServerOptions) {
       await ask('post', 'auth/password/login', { email: as, password })
       const { items } = await (await ask('get', 'profiles')).json()
       if (items.length > 0) await ask('post', `profiles/${items[0].id}/select`, {})
+      if (items.length > 0 && !newcomer) await ask('put', 'me/hints/bell')
     }
     return context.newPage()
   }
@@ -61,9 +90,10 @@ export async function openHouse(options: ServerOptions) {
   return {
     ...server,
     visit,
+    openShell,
     async close() {
       await browser.close()
-      await server.close()
+      await Promise.all([server, ...shells].map((each) => each.close()))
     },
   }
 }

@@ -6,9 +6,10 @@ const recovery: ScreenLoader = () => import('./accounts/signin/Recovery.svelte')
 const account: ScreenLoader = () => import('./accounts/account/AccountEntry.svelte')
 const settings: ScreenLoader = () => import('./accounts/settings/SettingsEntry.svelte')
 const title: ScreenLoader = () => import('./library/title/Title.svelte')
+const discover: ScreenLoader = () => import('./discover/Entry.svelte')
+const social: ScreenLoader = () => import('./social/Social.svelte')
 const browse: ScreenLoader = () => import('./library/browse/Browse.svelte')
-
-const nothingOffline = plain(() => import('./offline/Nothing.svelte'))
+const admin = plain(() => import('./admin/console/AdminEntry.svelte'))
 
 provideFeatures({
   screens: {
@@ -33,6 +34,11 @@ provideFeatures({
     film: title,
     series: title,
     discoveryTitle: title,
+    discover,
+    discoverAll: discover,
+    discoverBrowse: discover,
+    discoverPerson: discover,
+    requests: discover,
     libraryFilms: browse,
     librarySeries: browse,
     libraryMusic: browse,
@@ -40,8 +46,25 @@ provideFeatures({
     collection: browse,
     album: browse,
     artist: browse,
+    friends: social,
+    recommendations: social,
+    lists: social,
+    list: social,
+    watchlist: social,
+    public: social,
+    sharing: () => import('./social/Sharing.svelte'),
+    admin,
+    adminResources: admin,
+    adminSecurity: admin,
+    adminUpdates: admin,
+    adminCleanup: admin,
+    adminIntegrations: admin,
+    adminIntegration: admin,
+    notifications: plain(() => import('./notifications/inbox/Notifications.svelte')),
     nowPlaying: plain(() => import('./playback/music/now-playing/NowPlaying.svelte')),
   },
+  guestEntry: () => import('./social/public/GuestEntry.svelte'),
+  setupWizard: () => import('./admin/setup/Setup.svelte'),
   deviceCode: () => import('./accounts/signin/DeviceCode.svelte'),
   stepUp: () => import('./accounts/step-up.ts'),
   devices: () => import('./playback/devices/start-devices.ts'),
@@ -49,11 +72,15 @@ provideFeatures({
   miniPlayer: () => import('./playback/video/mini/MiniPlayer.svelte'),
   restorePlayback: () => import('./playback/restore.ts'),
   musicHost: () => import('./playback/music/bar/MusicHost.svelte'),
-  downloadsScreen: nothingOffline,
-  offlineShelf: nothingOffline,
+  musicEngine: () => import('./playback/music/engine/engine.ts'),
+  downloadsScreen: () => import('./offline/downloads/Downloads.svelte'),
+  offlineShelf: () => import('./offline/shelf/Shelf.svelte'),
   offlineManager: async () => (await import('./offline/offline.svelte.ts')).offline,
+  bell: () => import('./notifications/bell/Bell.svelte'),
+  pushSync: () => import('./notifications/push-sync.ts'),
   itemMenu: () => import('./library/menu/ItemMenu.svelte'),
   profileMenu: () => import('./accounts/profiles/menu.ts'),
+  requestsNav: () => import('./discover/counter/RequestsNav.svelte'),
   homeRows: async () => {
     const { homeApi } = await import('./library/api/home.ts')
     return (await homeApi().rows()).rows

@@ -1,4 +1,6 @@
 import type { Page } from 'playwright-core'
+import type { ShellKind } from '#core/platform/native-shell.ts'
+import type { Shell } from '../../local-server/shells/index.ts'
 import type { House, Visitor } from '../visit.ts'
 
 /** Asks the API as the administrator. */
@@ -12,6 +14,8 @@ export interface Place {
   at: string | ((server: { ask: Ask; house: House }) => string | Promise<string>)
   /** Who looks; the administrator unless given, and a stranger for null. */
   as?: string | null
+  /** Inside that app, freshly installed; `prepare` tells its stand-in what to offer. */
+  shell?: { kind: ShellKind; prepare?: (shell: Shell) => void }
   /** What to press there. It has to work in both languages and on every device. */
   open?: (page: Page) => Promise<unknown>
 }
@@ -23,12 +27,15 @@ export function tour(house: House, visitor: Visitor) {
   const pages = new Map<string | null, Promise<Page>>()
   const errors: string[] = []
 
+  async function newPage(as: string | null, app?: Place['shell']): Promise<Page> {
+    const shell = app && (await house.openShell(app.kind))
+    if (shell) app.prepare?.(shell)
+    const page = await house.visit({ ...visitor, ...(as && { as }), shell })
+    return page.on('pageerror', (error) => errors.push(`${error}`))
+  }
+
   function pageOf(as: string | null): Promise<Page> {
-    const page =
-      pages.get(as) ??
-      house
-        .visit({ ...visitor, ...(as && { as }) })
-        .then((page) => page.on('pageerror', (error) => errors.push(`${error}`)))
+    const page = pages.get(as) ?? newPage(as)
     pages.set(as, page)
     return page
   }
@@ -41,8 +48,8 @@ export function tour(house: House, visitor: Visitor) {
 
   return {
     /** Answers the page once it has come to rest, and what it threw on the way. */
-    async goTo({ at, as = ADMIN, open }: Place): Promise<{ page: Page; errors: string[] }> {
-      const page = await pageOf(as)
+    async goTo({ at, as = ADMIN, shell, open }: Place): Promise<{ page: Page; errors: string[] }> {
+      const page = await (shell ? newPage(as, shell) : pageOf(as))
       const path = typeof at === 'string' ? at : await at({ ask, house })
       await page.goto(path.slice(1))
       await atRest(page)
@@ -59,8 +66,10 @@ async function atRest(page: Page): Promise<void> {
   // A player goes on loading for ever, and shows as it is.
   await page.waitForLoadState('networkidle', { timeout: 8000 }).catch(() => {})
   await page.waitForFunction(() => {
-    const passing = (each: Animation) => each.playState === 'running' && each.effect?.getTiming().iterations === 1
+    const passing = document
+      .getAnimations()
+      .some((each) => each.playState === 'running' && each.effect?.getTiming().iterations === 1)
     const { innerText } = document.querySelector('main') ?? document.body
-    return innerText.trim() !== '' && document.fonts.status === 'loaded' && !document.getAnimations().some(passing)
+    return innerText.trim() !== '' && document.fonts.status === 'loaded' && !passing
   })
 }

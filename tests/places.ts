@@ -1,14 +1,11 @@
-import { describe, expect, inject, onTestFinished, test } from 'vitest'
+import { expect, inject, onTestFinished, test } from 'vitest'
 import { places } from '../scripts/places/index.ts'
 import { faultsOf } from '../scripts/places/inspect.ts'
 import { tour } from '../scripts/places/place.ts'
-import { openHouse } from '../scripts/visit.ts'
+import { openHouse, type Visitor } from '../scripts/visit.ts'
 
-describe.for([
-  { device: 'phone', locale: 'ru' },
-  { device: 'desktop', locale: 'en' },
-  { device: 'tv', locale: 'en' },
-] as const)('on a $device', (visitor) => {
+/** One test per feature. Each device has a file of its own, so that they run side by side. */
+export function walkPlaces(visitor: Visitor): void {
   test.for(Object.keys(places))('every place of %s is in order', { timeout: 600_000 }, async (feature) => {
     const house = await openHouse({ base: '/media/', dist: inject('dist') })
     onTestFinished(house.close)
@@ -20,4 +17,4 @@ describe.for([
     }
     expect(faults).toEqual([])
   })
-})
+}

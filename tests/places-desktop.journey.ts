@@ -1,0 +1,3 @@
+import { walkPlaces } from './places.ts'
+
+walkPlaces({ device: 'desktop', locale: 'en' })
