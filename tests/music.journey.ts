@@ -31,7 +31,7 @@ it('plays an album track by track, and shows its queue on every device of the pr
       if (!each.paused) each.currentTime = each.duration - 1
     }
   })
-  await bar.getByText('You Were the Weather').waitFor()
+  await bar.getByText('You Were the Weather', { exact: true }).waitFor()
   await expect.poll(() => audio(page)).toEqual(['blob:'])
 
   const phone = await visit({ as, device: 'phone' })
