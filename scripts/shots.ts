@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import { parseArgs } from 'node:util'
 import { places } from './places/index.ts'
 import { faultsOf } from './places/inspect.ts'
@@ -27,25 +26,24 @@ const chosen = <Key extends string>(all: Key[], wanted: string[] | undefined, wh
 
 const devices = chosen(Object.keys(DEVICES) as (keyof typeof DEVICES)[], values.device, 'device')
 const locales = chosen(Object.keys(LOCALES) as (keyof typeof LOCALES)[], values.locale, 'locale')
-const lists = chosen(Object.keys(places), values.feature, 'feature').map((feature) => places[feature] ?? [])
+const features = chosen(Object.keys(places), values.feature, 'feature')
 const names = chosen(
-  lists.flat().map(({ name }) => name),
+  features.flatMap((feature) => places[feature] ?? []).map(({ name }) => name),
   values.place,
   'place',
 )
 
 const built = values.dist ? { dist: values.dist, remove() {} } : await buildApart()
-mkdirSync(values.out, { recursive: true })
 try {
-  for (const list of lists) {
-    const wanted = list.filter(({ name }) => names.includes(name))
+  for (const feature of features) {
+    const wanted = (places[feature] ?? []).filter(({ name }) => names.includes(name))
     if (wanted.length === 0) continue
     for (const visitor of devices.flatMap((device) => locales.map((locale) => ({ device, locale })))) {
       const house = await openHouse({ dist: built.dist })
       try {
         const { goTo } = tour(house, visitor)
         for (const place of wanted) {
-          const file = `${values.out}/${place.name}-${visitor.device}-${visitor.locale}.png`
+          const file = `${values.out}/${feature}/${place.name}-${visitor.device}-${visitor.locale}.png`
           const { page, errors } = await goTo(place)
           await page.screenshot({ path: file, fullPage: values.full, timeout: 60_000, scale: 'css' })
           console.log([file, ...errors, ...(await faultsOf(page))].join('\n  '))
