@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Page, Request } from 'playwright-core'
 import type { ShellKind } from '#core/platform/native-shell.ts'
 import type { Shell } from '../../local-server/shells/index.ts'
 import type { House, Visitor } from '../visit.ts'
@@ -31,6 +32,7 @@ export function tour(house: House, visitor: Visitor) {
     const shell = app && (await house.openShell(app.kind))
     if (shell) app.prepare?.(shell)
     const page = await house.visit({ ...visitor, ...(as && { as }), shell })
+    watchRequests(page)
     return page.on('pageerror', (error) => errors.push(`${error}`))
   }
 
@@ -62,9 +64,25 @@ export function tour(house: House, visitor: Visitor) {
   }
 }
 
+const unanswered = new WeakMap<Page, Set<Request>>()
+
+function watchRequests(page: Page): void {
+  const requests = new Set<Request>()
+  unanswered.set(page, requests)
+  page
+    .on('request', (request) => requests.add(request))
+    .on('response', (response) => requests.delete(response.request()))
+    .on('requestfailed', (request) => requests.delete(request))
+}
+
+/** For an answer to count its head is enough: a film never ends, and nobody reads the probes of a start without a home. */
 async function atRest(page: Page): Promise<void> {
-  // A player goes on loading for ever, and shows as it is.
-  await page.waitForLoadState('networkidle', { timeout: 8000 }).catch(() => {})
+  const requests = unanswered.get(page)
+  // A player goes on asking for ever, and shows as it is.
+  for (let quiet = 0, asked = 0; quiet < 6 && asked < 160; asked++) {
+    await wait(50)
+    quiet = requests?.size ? 0 : quiet + 1
+  }
   await page.waitForFunction(() => {
     const passing = document
       .getAnimations()
