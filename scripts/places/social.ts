@@ -7,6 +7,8 @@ const MEMBER = 'daniel@orvan.test'
 const onRow = (email: string, fromEnd: number) => (page: Page) =>
   page.locator('main li', { hasText: email }).getByRole('button').nth(-fromEnd).click()
 
+const last = (page: Page, what: string) => page.locator(what).last()
+
 const newInvite = (page: Page) => page.locator('main .primary').click()
 
 export const social: Place[] = [
@@ -15,9 +17,22 @@ export const social: Place[] = [
   { name: 'watchlist', at: '/watchlist' },
   { name: 'lists', at: '/lists' },
   { name: 'list', at: '/lists/list-rainy-sunday' },
-  { name: 'list-public', at: '/lists/list-show-to-mum' },
+  {
+    name: 'list-public',
+    at: '/lists/list-show-to-mum',
+    open: (page) => last(page, '[data-link] button').scrollIntoViewIfNeeded(),
+  },
   { name: 'list-of-a-friend', at: '/lists/list-friday-pizza-night' },
   { name: 'list-missing', at: '/lists/list-guilty-pleasures' },
+  {
+    name: 'title-links',
+    at: '/series/saltmarsh',
+    async open(page) {
+      await page.locator('main .primary ~ [aria-haspopup=dialog]').click()
+      await page.getByRole('button', { name: /^(Share a link|Поделиться ссылкой)$/ }).click()
+      await page.locator('dialog [type=checkbox]').check()
+    },
+  },
 ]
 
 export const sharing: Place[] = [
@@ -26,6 +41,14 @@ export const sharing: Place[] = [
   { name: 'invites-off', at: '/sharing', as: MEMBER },
   { name: 'email', at: '/sharing', open: onRow(MEMBER, 3) },
   { name: 'person', at: '/sharing', open: onRow('marta@orvan.test', 2) },
+  {
+    name: 'remove-account',
+    at: '/sharing',
+    async open(page) {
+      await onRow(MEMBER, 2)(page)
+      await last(page, 'dialog .danger').click()
+    },
+  },
   { name: 'close-access', at: '/sharing', open: onRow(MEMBER, 1) },
   { name: 'templates', at: '/sharing', open: (page) => page.locator('main .primary + button').click() },
   { name: 'invite', at: '/sharing', open: newInvite },
@@ -66,6 +89,7 @@ export const guests: Place[] = [
     async open(page) {
       await watch(page)
       await page.waitForFunction(() => document.querySelector('video')?.currentTime)
+      await last(page, 'main select').scrollIntoViewIfNeeded()
     },
   },
 ]

@@ -111,7 +111,7 @@ test('a failed move shows the confirmed order without what was removed meanwhile
   store.move('a', 1)
   expect(order()).toBe('bca')
   await store.remove('b')
-  expect([order(), store.saveFailed, store.page.value?.list.item_count]).toEqual(['ac', true, 2])
+  expect([order(), store.failure?.key, store.page.value?.list.item_count]).toEqual(['ac', 'social.list.saveError', 2])
   expect(changes()).toEqual([undefined, { item_ids: ['c', 'a'] }])
 })
 
@@ -121,6 +121,16 @@ test('the focus stays on a moved row, and at the top goes to its other button', 
   await expect.element(screen.button('Move c up')).toHaveFocus()
   await screen.button('Move c up').click()
   await expect.element(screen.button('Move c down')).toHaveFocus()
+})
+
+test('the focus outlives a move that is taken back', async () => {
+  const answer = deferred<unknown>()
+  const screen = await open({ 'PUT /lists/l/order': () => answer.promise })
+  await screen.button('Move c up').click()
+  await expect.element(screen.button('Move b down')).toBeDisabled()
+  answer.resolve(refusal(500, 'internal'))
+  await expect.element(screen.getByRole('alert')).toBeVisible()
+  await expect.element(screen.button('Move c up')).toHaveFocus()
 })
 
 test('once the list is left, its answers neither name nor replace the page', async () => {

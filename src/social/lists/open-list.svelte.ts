@@ -1,3 +1,4 @@
+import type { Message } from '#core/api/errors.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { socialApi } from '../api.ts'
 import type { ListEntry, ListPatch, ListVisibility, TitleList } from '../records.ts'
@@ -14,7 +15,8 @@ export class OpenList {
     const { list, items } = await socialApi().list(this.#id)
     return { list, items: withoutRepeats(items, idOf) }
   })
-  saveFailed = $state(false)
+  /** Of the last change. */
+  failure = $state.raw<Message>()
 
   #id: string
   #order = $state.raw<readonly string[]>()
@@ -111,11 +113,11 @@ export class OpenList {
   }
 
   #save(change: () => Promise<unknown>): Promise<boolean> {
-    this.saveFailed = false
+    this.failure = undefined
     return this.inTurn(change).then(
       () => true,
       () => {
-        this.saveFailed = true
+        this.failure = { key: 'social.list.saveError' }
         return false
       },
     )

@@ -140,7 +140,11 @@ test('the player loads nothing from elsewhere, and reads subtitles without an ac
     ...{ index: 2, codec: 'vtt', kind: 'text', delivery: 'sidecar', format: 'vtt', url: 'm/g/a/2.vtt' },
     ...{ forced: false, default: true, selected: true },
   }
-  const plans = [aPlan({ url: 'https://other.test/m/g/a' }), aPlan({ url: 'm/g/a', subtitle_tracks: [subtitles] })]
+  const tracks = {
+    subtitle_tracks: [subtitles],
+    audio_tracks: [{ index: 1, codec: 'aac', channels: 2, language: 'ru', delivery: 'direct', selected: true }],
+  }
+  const plans = [aPlan({ url: 'https://other.test/m/g/a' }), aPlan({ url: 'm/g/a', ...tracks })]
   const block = await link({ guest: () => ({ key: 'key' }), 'play/e1': () => plans.shift() ?? {} }).show()
   await block.press('Watch')
   await expect.element(block.getByRole('alert')).toBeVisible()
@@ -150,6 +154,7 @@ test('the player loads nothing from elsewhere, and reads subtitles without an ac
   const requests = () =>
     vi.mocked(fetch).mock.calls.map(([input, init]) => (input instanceof Request ? input : new Request(input, init)))
   await expect.poll(() => requests().find(({ url }) => url.endsWith('2.vtt'))?.credentials).toBe('omit')
+  await expect.element(block.getByLabelText('Audio')).toHaveTextContent('Russian')
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { tick } from 'svelte'
+import type { Message } from '#core/api/errors.ts'
 import type { CursorPage } from '#core/api/records.ts'
 import { PagedList } from '#core/lists/paged-list.svelte.ts'
 import { focus } from '#core/tv/focus.ts'
@@ -13,6 +14,8 @@ interface Source<T> {
   isGone?(error: unknown): boolean
   /** Of a row's remove button. */
   focusId(key: string): string
+  /** Says that a row was not removed, or a further page not loaded. */
+  failure: Message
 }
 
 /** Rows that come page by page and are taken away one by one: the watchlist and the recommendations. */
@@ -33,9 +36,9 @@ export class RemovableList<T> {
     return this.pages.done && this.pages.items.length === 0
   }
 
-  /** The last removal or further page did not work. */
-  get failed(): boolean {
-    return this.#removalFailed || this.pages.moreFailed
+  /** Of the last removal or further page. */
+  get failure(): Message | undefined {
+    return this.#removalFailed || this.pages.moreFailed ? this.#source.failure : undefined
   }
 
   async more(): Promise<void> {
