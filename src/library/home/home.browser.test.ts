@@ -132,6 +132,7 @@ test('what the item menu changed is read again, and the row starts afresh', asyn
   const { container, getByRole } = await open()
   await getByRole('button', { name: 'Show more' }).click()
   await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a', 'b']))
+  await getByRole('link').first().hover()
   await getByRole('button', { name: 'Options for a' }).click()
   ;(itemMenu.request as ItemMenuRequest).onchange?.()
   await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a']))
