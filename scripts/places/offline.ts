@@ -18,6 +18,19 @@ async function asFile(page: Page) {
   await page.getByRole('radio').nth(1).click()
 }
 
+const scrollTo = (name: RegExp) => (page: Page) =>
+  page.getByRole('heading', { name }).evaluate((heading) => heading.scrollIntoView())
+
+/** Nobody can work the system's picker, so it answers a folder of the browser's private file system. */
+const PICKER = `window.showDirectoryPicker = async () =>
+  (await navigator.storage.getDirectory()).getDirectoryHandle('stick', { create: true })`
+
+async function exported(page: Page) {
+  await page.evaluate(PICKER)
+  await press(page, /^(Export to folder|Экспорт в папку)$/)
+  await page.getByText(/\d+ items exported|Экспортировано \d+/).waitFor()
+}
+
 /** The last ones take the network away, so nothing may follow them. */
 export const offline: Place[] = [
   { name: 'empty', at: '/trip', as: 'marta@orvan.test' },
@@ -25,7 +38,13 @@ export const offline: Place[] = [
   { name: 'rule', at: SERIES, as: DANIEL, open: sheet(/^(Set up|Настроить)$/) },
   { name: 'as-file', at: SERIES, as: DANIEL, open: asFile },
   { name: 'planner', at: '/trip', as: DANIEL, open: sheet(/^(Pack for a trip|Собрать в дорогу)$/) },
-  { name: 'file', at: '/trip?file=01JB8ZK3M5N7P9Q2R4S6T8V0WX' },
+  {
+    name: 'file',
+    at: '/trip?file=01JB8ZK3M5N7P9Q2R4S6T8V0WX',
+    open: (page) => page.locator('dialog p[role=status]').waitFor(),
+  },
+  { name: 'file-failed', at: '/trip', open: (page) => press(page, /^(Retry|Повторить)$/) },
+  { name: 'file-history', at: '/trip', as: DANIEL, open: scrollTo(/^(Files for download|Файлы для скачивания)$/) },
   {
     name: 'file-audit',
     at: '/sharing',
@@ -52,6 +71,8 @@ export const offline: Place[] = [
       await page.waitForFunction(() => document.querySelectorAll('li[data-state]:not([data-state=ready])').length === 2)
     },
   },
+  { name: 'exported', at: '/trip', open: exported },
+  { name: 'kept', at: '/trip', open: scrollTo(/^(Kept for the road|Держим в дороге)$/) },
   { name: 'shelf', at: '/home', open: toShelf },
   {
     name: 'shelf-album',

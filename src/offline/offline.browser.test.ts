@@ -150,6 +150,13 @@ describe('a download', () => {
     expect(await (await fetch(copy?.subtitleUrls.get(2) ?? '')).text()).toBe('WEBVTT')
   })
 
+  test('of an episode names the series once, also when a menu’s heading asked for it', async () => {
+    const episode = { id: 'f', name: 'Ebb', kind: 'episode', series_name: 'Tide', season_number: 1, episode_number: 2 }
+    const { offline, reaches } = await setUp({ 'GET /items/f': episode })
+    await offline.download({ id: 'f', name: 'Tide, 1×02 · Ebb', kind: 'episode' }, 'phone')
+    await reaches({ title: 'Ebb', subtitle: 'Tide, S1·E2' })
+  })
+
   test('that was paused stays so through every poll, until it is resumed', async () => {
     const { offline, halfway, polled, reaches, server } = await setUp()
     await halfway()

@@ -71,7 +71,9 @@ export class Arrivals {
       const itemId = download.item_id
       const item = described.get(itemId)
       const own = itemId === card.id && {
-        ...{ title: card.name, kind: card.kind, poster },
+        // Alone, an episode's name may be a menu's heading, which holds the series as well.
+        title: card.subtitle || !item ? card.name : item.name,
+        ...{ kind: card.kind, poster },
         ...(card.runtimeS && { durationS: card.runtimeS }),
         ...(card.subtitle && { subtitle: card.subtitle }),
       }
