@@ -35,11 +35,17 @@ export const setup: Place[] = [
       return '/setup'
     },
   },
+  step('token-refused', '/setup', async (page) => {
+    await fill(page, { 'setup-token': 'of yesterday' })
+    await next(page)
+    await page.getByRole('alert').waitFor()
+  }),
   step('admin', '/setup', async (page) => {
     await fill(page, { 'setup-token': token })
     await next(page)
     await page.locator('[name=display-name]').waitFor()
   }),
+  step('admin-refused', '/setup/admin', next),
   step('services', '/setup/admin', async (page) => {
     const { email, password } = ADMIN
     await fill(page, { 'display-name': 'Maria', email, 'new-password': password, 'confirm-password': password })

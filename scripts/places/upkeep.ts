@@ -23,6 +23,18 @@ async function dryRun(page: Page): Promise<void> {
   await page.locator('dialog .actions').last().getByRole('button').first().click()
 }
 
+async function saveRule(page: Page): Promise<void> {
+  await page.locator('form input[maxlength="80"]').fill('Seen by all')
+  await page.keyboard.press('Enter')
+  await page.locator('button.danger').last().scrollIntoViewIfNeeded()
+}
+
+async function schedule(page: Page): Promise<void> {
+  await openSheet(page, 1)
+  await page.locator('dialog .actions').last().getByRole('button').first().click()
+  await page.locator('dialog').waitFor({ state: 'detached' })
+}
+
 export const upkeep: Place[] = [
   { name: 'cleanup', at },
   { name: 'cleanup-months', at, open: (page) => chooseView(page, 1) },
@@ -30,7 +42,14 @@ export const upkeep: Place[] = [
   { name: 'cleanup-schedule', at, open: (page) => openSheet(page, 1) },
   { name: 'cleanup-replace', at, open: (page) => openSheet(page, 2).then(() => dryRun(page)) },
   { name: 'cleanup-delete', at, open: (page) => openSheet(page, 4) },
+  { name: 'cleanup-scheduled', at, open: schedule },
+  { name: 'cleanup-rule', at, open: saveRule },
   { name: 'cleanup-steps', at, open: (page) => page.locator('[data-tab] [aria-expanded]').nth(1).click() },
   { name: 'folders', at: '/admin?tab=libraries' },
   { name: 'versions', at: '/admin?tab=libraries&view=versions' },
+  {
+    name: 'versions-saved',
+    at: '/admin?tab=libraries&view=versions',
+    open: (page) => page.locator('main [type=submit]').last().click(),
+  },
 ]

@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { AdminStore } from '../store.svelte.ts'
 import Alerts from './Alerts.svelte'
+import AlertsPanel from './AlertsPanel.svelte'
 
 const rules = {
   ...{ cpu_pct: 90, gpu_pct: 90, sustained_minutes: 10, clear_margin_pct: 5 },
@@ -38,4 +39,18 @@ test('rules that could not be read say so beside a summary that could, and a ref
   await save.click()
   await expect.element(amount).toHaveAccessibleDescription('Invalid value.')
   await expect.element(amount).toHaveValue('2.5')
+})
+
+test('a load is written as the language does, and a count still chooses its plural', async () => {
+  await i18n.setPreference('ru')
+  onTestFinished(() => i18n.setPreference('en'))
+  await i18n.ensure('admin', 'notifications')
+  const started_at = new Date().toISOString()
+  const alerts = [
+    { id: 'load', kind: 'cpu_saturated', state: 'resolved', value: 31.46, threshold: 90, started_at },
+    { id: 'jobs', kind: 'jobs_failing', state: 'firing', value: 4, threshold: 3, started_at },
+  ] as const
+  await render(AlertsPanel, { title: '', empty: '', alerts: [...alerts] })
+  await expect.element(page.getByText('(31,5 %)')).toBeVisible()
+  await expect.element(page.getByText('не выполнены 4 задачи')).toBeVisible()
 })

@@ -20,8 +20,8 @@ test('free space is typed in GiB and sent in bytes, and counts are sent whole', 
     free_space_pct: 0,
     failed_jobs: 3,
   }
-  const form = rulesToForm({ ...rules, free_space_bytes: 10_737_418_240 })
-  expect(form).toMatchObject({ free_space_gb: '10', gpu_pct: '12.5' })
+  const form = rulesToForm({ ...rules, free_space_bytes: 10_737_418_240 }, 'ru')
+  expect(form).toMatchObject({ free_space_gb: '10', gpu_pct: '12,5' })
   expect(formToRules({ ...form, free_space_gb: '2,5', sustained_minutes: '1.4' })).toEqual({
     ...rules,
     sustained_minutes: 1,

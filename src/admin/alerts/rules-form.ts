@@ -1,4 +1,5 @@
 import type { Message } from '#core/api/errors.ts'
+import type { Locale } from '#core/i18n/format.ts'
 import { decimalText, GIB, readDecimal } from '../amounts.ts'
 import type { AlertRules } from './records.ts'
 
@@ -6,7 +7,7 @@ export type AlertRuleField = Exclude<keyof AlertRules, 'free_space_bytes'> | 'fr
 export type AlertRulesForm = Record<AlertRuleField, string>
 
 /** In the order shown; both bounds are allowed. */
-export const alertRuleRanges: Record<AlertRuleField, [min: number, max: number]> = {
+const alertRuleRanges: Record<AlertRuleField, [min: number, max: number]> = {
   cpu_pct: [0, 100],
   gpu_pct: [0, 100],
   sustained_minutes: [1, 1440],
@@ -40,13 +41,13 @@ export const alertRuleTexts: Record<AlertRuleField, [label: string, hint: string
 export const pointerOf = (field: AlertRuleField): string =>
   field === 'free_space_gb' ? '/free_space_bytes' : `/${field}`
 
-export const rulesToForm = (rules: AlertRules): AlertRulesForm => ({
-  cpu_pct: decimalText(rules.cpu_pct, 2),
-  gpu_pct: decimalText(rules.gpu_pct, 2),
+export const rulesToForm = (rules: AlertRules, locale: Locale): AlertRulesForm => ({
+  cpu_pct: decimalText(rules.cpu_pct, 2, locale),
+  gpu_pct: decimalText(rules.gpu_pct, 2, locale),
   sustained_minutes: String(rules.sustained_minutes),
-  clear_margin_pct: decimalText(rules.clear_margin_pct, 2),
-  free_space_pct: decimalText(rules.free_space_pct, 2),
-  free_space_gb: decimalText(rules.free_space_bytes / GIB, 2),
+  clear_margin_pct: decimalText(rules.clear_margin_pct, 2, locale),
+  free_space_pct: decimalText(rules.free_space_pct, 2, locale),
+  free_space_gb: decimalText(rules.free_space_bytes / GIB, 2, locale),
   failed_jobs: String(rules.failed_jobs),
 })
 

@@ -214,6 +214,15 @@ describe('the tab', () => {
     ])
   })
 
+  test('a panel that could not be read can be read again', async () => {
+    let rules: unknown = refusal(500, 'internal')
+    await openTab({ 'GET /admin/cleanup/rules': () => rules })
+    await expect.element(button('Try again')).toBeVisible()
+    rules = { items: [rule('Older')] }
+    await button('Try again').click()
+    await expect.element(button('Delete the rule Older')).toBeVisible()
+  })
+
   test('a rule whose answer was lost shows all the same', async () => {
     const items: unknown[] = []
     const createRule = () => {
@@ -241,7 +250,8 @@ describe('the tab', () => {
     const { noteAuth } = await openTab({}, { view: forbid, history: forbid })
     await expect.element(page.getByRole('region', { name: 'History' }).getByRole('alert')).toBeVisible()
     await expect.poll(() => noteAuth.mock.calls).toMatchObject([[{ status: 403 }]])
-    expect(button('Try again').query()).toBeNull()
+    const board = page.getByRole('region', { name: 'Library cleanup' })
+    expect(board.getByRole('button', { name: 'Try again' }).query()).toBeNull()
   })
 
   test('a deletion stays listed until its cancelling succeeds, and the focus does not land on the next Cancel', async () => {

@@ -9,7 +9,12 @@ let left: IntegrationPage | undefined
 export function enterEditor(page: IntegrationPage | undefined): () => void {
   focus.focusItem('io-back')
   // A teardown still reads the old address.
-  return () => queueMicrotask(() => (left = router.path === LIST_PATH ? page : undefined))
+  return () =>
+    queueMicrotask(() => {
+      left = router.path === LIST_PATH ? page : undefined
+      // Until the rows are there, where a second press does no harm.
+      if (left) focus.focusItem('tab:integrations')
+    })
 }
 
 /** Puts the remote back on the row whose editor was just left. */

@@ -34,3 +34,22 @@ test('a double click or a held key only asks, and a cancel hands the focus to th
   ])
   await expect.element(page.getByRole('listitem').first()).toHaveTextContent('Started now')
 })
+
+test('a job that ends by itself leaves the focus on its row, or on a neighbour when a filter drops it', async () => {
+  await i18n.ensure('admin')
+  const answers = { 'GET /admin/jobs?limit=50': { items: [job('first'), job('second')] } }
+  answerApi(answers)
+  await render(Jobs, { store: new AdminStore() })
+  await expect.element(button('Cancel the job: first')).toBeVisible()
+  const poll = () => document.dispatchEvent(new Event('visibilitychange'))
+
+  button('Cancel the job: first').element().focus()
+  answers['GET /admin/jobs?limit=50'] = { items: [job('first', 'done'), job('second')] }
+  poll()
+  await expect.element(page.getByRole('listitem').first()).toHaveFocus()
+
+  button('Cancel the job: second').element().focus()
+  answers['GET /admin/jobs?limit=50'] = { items: [job('first', 'done')] }
+  poll()
+  await expect.element(page.getByRole('listitem').first()).toHaveFocus()
+})

@@ -30,7 +30,7 @@ export const limitHintKeys = {
 
 export const langLabelKeys = { en: 'admin.limits.lang.en', ru: 'admin.limits.lang.ru' }
 
-export type StepperField = keyof typeof limitHintKeys
+type StepperField = keyof typeof limitHintKeys
 
 /** Panels of the same height stand together; `width` is the least that each needs, in rem. */
 export const stepperGroups: { width: number; fields: StepperField[] }[] = [

@@ -39,7 +39,7 @@ export function providerForm(provider: OidcProviderConfig): OidcProviderForm {
   return { id, display_name, issuer_url, client_id, client_secret: '', scopes: scopes.join(' '), enabled }
 }
 
-export const splitScopes = (text: string): string[] => text.split(/[\s,]+/).filter(Boolean)
+const splitScopes = (text: string): string[] => text.split(/[\s,]+/).filter(Boolean)
 
 /** A secret is sent as typed: blanks may be part of it. */
 export function updateProviderBody(form: OidcProviderForm): UpdateProviderBody {

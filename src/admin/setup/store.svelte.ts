@@ -87,12 +87,12 @@ export class SetupStore {
     this.#carry()
   }
 
-  async submitToken(text: string): Promise<void> {
+  async submitToken(text: string): Promise<boolean> {
     const token = text.trim()
     this.#clearMessages()
     this.tokenRejected = !tokenPattern.test(token)
-    if (this.tokenRejected) return
-    await this.#run('save', async () => {
+    if (this.tokenRejected) return false
+    return this.#run('save', async () => {
       this.#tried = token
       const accepted = await this.#load()
       this.#tried = undefined

@@ -1,3 +1,4 @@
+import type { Locale } from '#core/i18n/format.ts'
 import { decimalText, GIB, readDecimal } from '../amounts.ts'
 import type { LocationBody, RetentionBody } from './records.ts'
 
@@ -10,12 +11,14 @@ export interface LocationForm {
 /** For the server to refuse, with its own words. */
 const UNREADABLE = -1
 
-export const locationForm = ({ path, cap_bytes }: LocationBody): LocationForm => ({
+export const locationForm = ({ path, cap_bytes }: LocationBody, locale: Locale): LocationForm => ({
   path,
-  cap: cap_bytes === undefined ? '' : decimalText(cap_bytes / GIB, 1),
+  cap: cap_bytes === undefined ? '' : decimalText(cap_bytes / GIB, 1, locale),
 })
 
-const capChanged = (form: LocationForm, saved: LocationBody) => form.cap.trim() !== locationForm(saved).cap
+/** The form may have been filled in either language. */
+const capChanged = (form: LocationForm, saved: LocationBody) =>
+  form.cap.trim().replace(',', '.') !== locationForm(saved, 'en').cap
 
 export const locationDirty = (form: LocationForm, saved: LocationBody): boolean =>
   form.path.trim() !== saved.path || capChanged(form, saved)

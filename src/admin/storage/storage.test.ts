@@ -20,8 +20,9 @@ test.each([0.25 * GIB, 50e6])(
   'a new folder leaves a cap of %i bytes as it is, though the form rounds it',
   (cap_bytes) => {
     const saved = { path: '/old', cap_bytes }
-    expect(locationDirty(locationForm(saved), saved)).toBe(false)
-    expect(locationBody({ ...locationForm(saved), path: ' /new ' }, saved)).toEqual({ path: '/new', cap_bytes })
+    const form = locationForm(saved, 'ru')
+    expect(locationDirty(form, saved)).toBe(false)
+    expect(locationBody({ ...form, path: ' /new ' }, saved)).toEqual({ path: '/new', cap_bytes })
   },
 )
 

@@ -4,7 +4,7 @@ import type { ProductId } from '../products.ts'
 import type { ServiceUpdate, UpdateRun, UpdateRunState, UpdatesStatus } from './records.ts'
 
 /** Before the backup starts. */
-export const cancelableRunStates: readonly UpdateRunState[] = ['planned', 'verifying', 'waiting_idle', 'draining']
+const cancelableRunStates: readonly UpdateRunState[] = ['planned', 'verifying', 'waiting_idle', 'draining']
 
 /** The way of a run that goes well. */
 export const runSteps: readonly UpdateRunState[] = [
@@ -17,9 +17,9 @@ export const runSteps: readonly UpdateRunState[] = [
   'done',
 ]
 
-export const failedRunStates: readonly UpdateRunState[] = ['failed', 'canceled', 'rolled_back', 'rollback_failed']
+const failedRunStates: readonly UpdateRunState[] = ['failed', 'canceled', 'rolled_back', 'rollback_failed']
 
-export const updateProductOrder: readonly ProductId[] = [
+const updateProductOrder: readonly ProductId[] = [
   'orvan',
   'jellyfin',
   'rendvik',

@@ -23,6 +23,12 @@ test('an exact match wins over the category, and a branch may name other values'
   expect(formatMessage(pattern, 'en', { named: 1, viewer: 'Ann' })).toBe('Busy for Ann.')
 })
 
+test('a sentence that ends with an abbreviation has one full stop', () => {
+  expect(formatMessage('До {date}. Потом {date}.', 'ru', { date: '1 янв. 2027 г.' })).toBe(
+    'До 1 янв. 2027 г. Потом 1 янв. 2027 г.',
+  )
+})
+
 test('a value is text, whatever it looks like', () => {
   expect(formatMessage('{name}: {count, plural, other {# of {name}}}', 'en', { name: '{x} # $&', count: 2 })).toBe(
     '{x} # $&: 2 of {x} # $&',

@@ -57,6 +57,8 @@ function format(pattern: string, locale: Locale, params: Params, count?: string)
     const block = pattern.slice(open + 1, end)
     text += /^\w+$/.test(block) ? String(params[block] ?? '') : plural(block, locale, params)
     at = end + 1
+    // Russian dates end with a full stop of their own: "1 янв. 2027 г."
+    if (text.endsWith('.') && pattern[at] === '.') at++
   }
   return text + plain(pattern.slice(at))
 }
@@ -109,7 +111,10 @@ export type UnitLabels = Record<Unit, string>
 export const unitLabels = (lookup: (key: string) => string): UnitLabels =>
   Object.fromEntries(UNITS.map((unit) => [unit, lookup(`unit.${unit}`)])) as UnitLabels
 
-/** A value with its unit's label; sizes are spaced from it, English durations are not ("2h", "2 ч"). */
+/**
+ * A value with its unit's label, never torn apart by the end of a line; sizes are spaced from it, English durations
+ * are not ("2h", "2 ч").
+ */
 export function formatUnit(
   locale: Locale,
   value: number,
@@ -118,6 +123,6 @@ export function formatUnit(
   labels: UnitLabels,
   maximumFractionDigits = 0,
 ): string {
-  const space = style === 'narrow' && locale === 'en' ? '' : ' '
+  const space = style === 'narrow' && locale === 'en' ? '' : '\u00a0'
   return numberFormat(locale, { maximumFractionDigits }).format(value) + space + labels[unit]
 }

@@ -13,10 +13,10 @@ test('sizes step up by a thousand and end with terabytes', () => {
     '0 bytes',
     '1 byte',
     '999 bytes',
-    '1 KB',
-    '1.5 KB',
-    '123 MB',
-    '5,300 TB',
+    '1\u00a0KB',
+    '1.5\u00a0KB',
+    '123\u00a0MB',
+    '5,300\u00a0TB',
   ])
 })
 
@@ -41,6 +41,6 @@ test('relative times take the largest unit that fits, cut short', () => {
 test('the formatters follow the language', async () => {
   expect(formatters().duration(3660)).toBe('1h 1m')
   await i18n.setPreference('ru')
-  expect(formatters().duration(3660)).toBe('1 ч 1 мин')
+  expect(formatters().duration(3660)).toBe('1\u00a0ч 1\u00a0мин')
   expect(formatters().date(new Date(2024, 0, 5), 'long')).toBe('5 января 2024 г.')
 })

@@ -29,11 +29,15 @@ export class RevisionPanel<T> {
     return this.#refusal ?? (this.#reading.failed ? errorMessage(this.#reading.error) : undefined)
   }
 
+  readonly retry = (): void => {
+    this.#refusal = undefined
+    void this.#reading.load()
+  }
+
   /** For `$effect(() => panel.follow())`. */
   follow(): () => void {
     void this.#board.revision
-    this.#refusal = undefined
-    void untrack(() => this.#reading.load())
+    untrack(this.retry)
     return () => this.#reading.cancel()
   }
 

@@ -22,6 +22,11 @@ export class RuleList {
     return this.attempt.failure ?? (this.reading.failed ? errorMessage(this.reading.error) : undefined)
   }
 
+  readonly retry = (): void => {
+    this.attempt.clear()
+    void this.reading.load()
+  }
+
   create(body: CleanupRuleBody): Promise<boolean> {
     return this.attempt.run(async () => {
       const stored = await this.api.createRule(body)
