@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
+import { RESTARTING } from '../local-server/faults.ts'
 import { it } from './app.ts'
 import { signIn } from './sign-in.ts'
 
@@ -88,6 +89,22 @@ describe('when the server', () => {
     await page.goto('friends')
     await page.getByRole('button', { name: /^Profile menu: \S/ }).waitFor()
     expect(path(page, house.url)).toBe('/friends')
+  })
+
+  it('goes away before a screen has loaded, the page says so and shows the screen afterwards', async ({
+    house,
+    visit,
+  }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await page.goto('friends')
+    const series = page.getByRole('link', { name: 'Series', exact: true })
+    await series.waitFor()
+    house.control.addFault(RESTARTING)
+    await series.click()
+    await page.getByText('Lost connection to the server. Reload the page.').waitFor()
+    house.control.clearFaults()
+    await page.getByPlaceholder('Search series').waitFor()
+    expect(await page.getByText('Something went wrong').count()).toBe(0)
   })
 
   it('is replaced by a login portal, the page says so and recovers by itself', async ({ house, visit }) => {

@@ -1,4 +1,4 @@
-import { DeadlineError, withDeadline } from '../plain/deadline.ts'
+import { withDeadline } from '../plain/deadline.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase } from './server.ts'
 
 const CHECK_DEADLINE_MS = 5000
@@ -104,7 +104,7 @@ class Connectivity {
   /** Told of lazily loaded pieces that failed or took too long: often the first sign of a lost server. */
   reportTimeout(error: unknown): void {
     console.error('loading', error)
-    if (error instanceof DeadlineError || error instanceof TypeError) void this.confirmLoss(this.#recovered)
+    void this.confirmLoss(this.#recovered)
   }
 
   async #verify(): Promise<void> {

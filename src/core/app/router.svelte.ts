@@ -19,12 +19,15 @@ class Router {
   #match = $derived(matchRoute(this.#path))
 
   #leaving = new Set<() => void>()
+  /** The history led here, not a link. */
+  returning = false
 
   constructor() {
     // Screens restore their own position, after their content is back.
     history.scrollRestoration = 'manual'
     addEventListener('popstate', () => {
       this.#leave()
+      this.returning = true
       this.#read()
     })
   }
@@ -69,6 +72,7 @@ class Router {
 
   go(path: string, replace = false): void {
     this.#leave()
+    this.returning = false
     const target = this.href(path)
     if (replace) history.replaceState(history.state, '', target)
     else history.pushState({ orvanInner: true }, '', target)

@@ -4,6 +4,7 @@ import { activeProfile } from '../app/profiles.svelte.ts'
 import { session } from '../app/session.svelte.ts'
 import { startWithAsyncStop } from '../plain/service-tools.ts'
 import { features } from '../shell/features.ts'
+import { loadPatiently } from '../shell/pieces.ts'
 
 const mayNotify = () =>
   'serviceWorker' in navigator && 'Notification' in globalThis && Notification.permission === 'granted'
@@ -16,7 +17,7 @@ export function startServices(): void {
     if (!signIn) return
     return startWithAsyncStop(async () => {
       await settled
-      return (await features.devices()).startDevices()
+      return (await loadPatiently(features.devices)).startDevices()
     })
   })
 
@@ -24,7 +25,7 @@ export function startServices(): void {
     if (!signIn) return
     return startWithAsyncStop(async () => {
       await settled
-      return (await import('../updates/server-watch.ts')).startServerWatch()
+      return (await loadPatiently(() => import('../updates/server-watch.ts'))).startServerWatch()
     })
   })
 
@@ -36,6 +37,6 @@ export function startServices(): void {
     // Another profile has other notifications, so a switch starts the sync afresh.
     void [activeProfile.name, activeProfile.color]
     if (!signIn || activeProfile.status !== 'ready' || !allowed) return
-    return startWithAsyncStop(async () => (await features.pushSync()).startPushSync())
+    return startWithAsyncStop(async () => (await loadPatiently(features.pushSync)).startPushSync())
   })
 }

@@ -1,3 +1,4 @@
+import { connectivity } from '../app/connectivity.svelte.ts'
 import { cacheBust } from '../app/server.ts'
 import { features } from './features.ts'
 
@@ -36,6 +37,18 @@ export async function importWithRecovery<T>(name: string, load: () => Promise<T>
 
 /** Loads a module on demand, its style sheets with it; a load that fails is tried once more. */
 export const lazyImport = <T>(load: () => Promise<T>): Promise<T> => load().catch(load)
+
+/** For what stands beside the screens or runs behind them: when its load fails, it comes once the server is back. */
+export const loadPatiently = <T>(load: () => Promise<T>): Promise<T> =>
+  load().catch((error) => {
+    connectivity.reportTimeout(error)
+    return new Promise<T>((resolve) => {
+      const forget = connectivity.onRecovery(() => {
+        forget()
+        resolve(loadPatiently(load))
+      })
+    })
+  })
 
 const loading = new Map<string, Promise<unknown>>()
 const attempts = new Map<string, number>()

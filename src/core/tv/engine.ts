@@ -25,6 +25,18 @@ function layoutRect(element: HTMLElement): Rect {
   return { left: box.left + (box.width - width) / 2, top: box.top + (box.height - height) / 2, width, height }
 }
 
+/** Whether the row it stands in has been scrolled past it, by half at least. */
+function isOutOfSight(element: HTMLElement): boolean {
+  const { left, width } = layoutRect(element)
+  const centre = left + width / 2
+  for (let row = element.parentElement; row; row = row.parentElement) {
+    if (row.scrollWidth <= row.clientWidth || getComputedStyle(row).overflowX === 'visible') continue
+    const edge = row.getBoundingClientRect()
+    return centre < edge.left || centre > edge.right
+  }
+  return false
+}
+
 const EDGE_PX = 100
 
 const isDisabled = (element: Element) =>
@@ -36,6 +48,7 @@ function register(element: HTMLElement, { group, id = `auto:${++unnamed}`, aside
     group,
     aside,
     rect: () => ({ ...layoutRect(element), ...(byEdge && { width: EDGE_PX }) }),
+    outOfSight: () => isOutOfSight(element),
     focus() {
       element.focus()
       // The browser is content when a corner of it shows.

@@ -19,12 +19,13 @@ function page() {
   const manager = new FocusManager()
   const state = { focused: '', pressed: [] as string[] }
   const off = new Set<string>()
-  const add = (id: string, place: Rect, { group = 'main', aside = false } = {}) =>
+  const add = (id: string, place: Rect, { group = 'main', aside = false, hidden = false } = {}) =>
     manager.register({
       id,
       group,
       aside,
       rect: () => place,
+      outOfSight: () => hidden,
       focus: () => {
         state.focused = id
       },
@@ -98,6 +99,29 @@ describe('arrows', () => {
     manager.focusItem('top:send')
     expect(go('left')).toBe('top:notifications')
     expect(go('left')).toBe('behind')
+  })
+
+  test('lead from the end of a row to the navigation, not to what lies above, below or out of sight', () => {
+    const { manager, add, go } = page()
+    add('nav:home', rect(0, 0), { group: 'nav' })
+    add('scrolled', rect(-150, 100), { hidden: true })
+    add('first', rect(250, 300))
+    add('second', rect(370, 300), { hidden: true })
+    add('below', rect(250, 450, 20, 20))
+    add('top:send', rect(800, 0), { aside: true })
+    manager.focusItem('first')
+    expect(go('right', 'right')).toBe('second')
+    expect(go('left', 'left')).toBe('nav:home')
+    expect(manager.move('left')).toBe(false)
+  })
+
+  test('enter a screen at its own controls', () => {
+    const { manager, add, go } = page()
+    add('nav:home', rect(0, 0), { group: 'nav' })
+    add('tv:back', rect(300, 0), { aside: true })
+    add('action', rect(300, 500))
+    manager.focusItem('nav:home')
+    expect(go('right')).toBe('action')
   })
 
   test('take the first registered of two that are equally near', () => {

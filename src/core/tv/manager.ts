@@ -14,6 +14,8 @@ export interface FocusItem {
   /** Never the first pick of its group. */
   aside: boolean
   rect(): Rect
+  /** The row it stands in has been scrolled past it. */
+  outOfSight?(): boolean
   focus(): void
   activate(): void
   disabled(): boolean
@@ -189,24 +191,36 @@ export class FocusManager {
   }
 
   #next(from: Placed, candidates: Placed[], direction: Direction): FocusItem | undefined {
+    const sideways = direction === 'left' || direction === 'right'
     const scored: { item: FocusItem; score: number }[] = []
+    /** On another line, and above or below, a mere extra, or hidden in a row that was scrolled: not beside anything. */
+    const notBeside = new Set<FocusItem>()
     for (const { item, rect } of candidates) {
       const score = item === from.item ? undefined : moveScore(from.rect, rect, direction)
-      if (score !== undefined) scored.push({ item, score })
+      if (score === undefined) continue
+      scored.push({ item, score })
+      if (!sideways || gap(downPage(from.rect), downPage(rect)) === 0) continue
+      const extra = item.aside && !from.item.aside
+      if (extra || gap(acrossPage(from.rect), acrossPage(rect)) === 0 || item.outOfSight?.()) notBeside.add(item)
     }
     const ahead = ordered(scored, (a, b) => a.score - b.score)
     const inGroup = ahead.filter((item) => item.group === from.item.group)
     // A bar that stays at the top lies nearer than the row that has scrolled away behind it.
     const row = direction === 'up' && !from.item.aside ? inGroup.find(({ aside }) => !aside) : undefined
     // And what has scrolled behind it lies nearer than the bar's next button.
-    const sideways = direction === 'left' || direction === 'right'
     const isNextButton = (item: FocusItem) =>
       item.aside && scored.some((each) => each.item === item && each.score <= BUTTON_GAP_PX)
     const button = sideways && from.item.aside ? inGroup.find(isNextButton) : undefined
-    const own = row ?? button ?? inGroup[0]
-    const nearest = ahead[0]
+    const own = row ?? button ?? inGroup.find((item) => !notBeside.has(item))
+    if (own) return own
+    const elsewhere = ahead.filter((item) => item.group !== from.item.group && !(sideways && item.outOfSight?.()))
+    const group = elsewhere[0]?.group
     // Coming back into a row or the navigation returns to where the user left it.
-    return own ?? (nearest && (this.#lastOf(nearest.group, candidates) ?? nearest))
+    return (
+      (group === undefined ? undefined : this.#lastOf(group, candidates)) ??
+      elsewhere.find((item) => item.group === group && !item.aside) ??
+      elsewhere[0]
+    )
   }
 
   /** Where to go on when the focused control has gone. */

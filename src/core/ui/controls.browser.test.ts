@@ -1,11 +1,12 @@
 import { createRawSnippet } from 'svelte'
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import Button from './Button.svelte'
 import Choice from './Choice.svelte'
 import Field from './Field.svelte'
 import Switch from './Switch.svelte'
+import Tabs from './Tabs.svelte'
 
 const text = (content: string) => createRawSnippet(() => ({ render: () => `<span>${content}</span>` }))
 
@@ -44,4 +45,15 @@ test('a busy button takes no presses, and one with an address is a link', async 
   await expect.element(page.getByRole('button', { name: 'Save' })).toBeDisabled()
   await view.rerender({ busy: false, href: '/home' })
   await expect.element(page.getByRole('link', { name: 'Save' })).toHaveAttribute('href', '/home')
+})
+
+test('a key brings a tab that sticks out of its line wholly into view', async () => {
+  const tabs = Array.from({ length: 30 }, (_, i) => ({ id: `${i}`, label: `Section ${i}` }))
+  await render(Tabs, { label: 'Sections', tabs, chosen: '0', line: true, focusId: 'tabs', onchoose: vi.fn() })
+  const edge = page.getByRole('tab').first().element().parentElement?.getBoundingClientRect().right ?? 0
+  for (const _ of tabs) {
+    await userEvent.keyboard('{Tab}')
+    expect(document.activeElement?.getBoundingClientRect().right).toBeLessThan(edge + 4)
+  }
+  expect(document.activeElement?.textContent).toContain('Section 29')
 })
