@@ -35,6 +35,13 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.#key = key
   }
 
+  /** What is `known` stands at once, and is replaced by what has become of it. */
+  start(known?: PagedSnapshot<T, Page>): Promise<void> {
+    if (!known) return this.load()
+    this.restore(known)
+    return this.refresh()
+  }
+
   async load(): Promise<void> {
     this.status = 'loading'
     this.error = undefined

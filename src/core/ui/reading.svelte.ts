@@ -58,9 +58,13 @@ export class Reading<T> {
     }
   }
 
-  /** For `$effect(() => reading.follow())`: starts afresh whenever what the read looks at changes, and ends with the view. */
-  follow(): () => void {
-    this.reset()
+  /**
+   * For `$effect(() => reading.follow())`: starts afresh whenever what the read looks at changes, and ends with the view.
+   * What is `known` already stands until the answer comes.
+   */
+  follow(known?: T): () => void {
+    this.cancel()
+    this.#settle(known)
     void this.load()
     return () => this.cancel()
   }

@@ -6,6 +6,7 @@ import { type CatalogueEntry, catalogueEntries } from './entries.ts'
 export type BrowseList = PagedList<CatalogueEntry, Omit<BrowsePage, 'items'> & { items: CatalogueEntry[] }>
 
 export const browseSorts = ['popular', 'rating'] as const
+export type BrowseSort = (typeof browseSorts)[number]
 
 export const browseAxis = (text: string | undefined): BrowseAxis | undefined =>
   (['genre', 'year', 'studio'] as const).find((axis) => axis === text)

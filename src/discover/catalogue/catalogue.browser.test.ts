@@ -146,6 +146,33 @@ test('the order of a browse page survives its own links, and a studio without a 
   await expect.element(screen.getByText('This title is not available')).toBeVisible()
 })
 
+test('who comes back finds the list as it was left, and what has become of it; a link lists anew', async () => {
+  const rated = 'GET /discover/browse?axis=genre&kind=film&key=18&sort=rating'
+  const page = (...names: string[]) => ({ items: names.map((name, n) => card(n, { name })), label: 'Drama', kinds: [] })
+  const answers = { [rated.replace('rating', 'popular')]: page('Tide'), [rated]: page('Salt') as unknown }
+  answerApi(answers as Parameters<typeof answerApi>[0])
+  const open = () => render(DiscoverBrowse, { params: { axis: 'genre', kind: 'film', key: '18' } })
+  router.go('/discover/browse/genre/film/18')
+  const left = await open()
+  await left.getByRole('button', { name: 'Top rated' }).click()
+  await expect.element(left.getByText('Salt').last()).toBeVisible()
+  router.go('/discover/title/x')
+  await left.unmount()
+
+  const fresh = deferred<unknown>()
+  answers[rated] = () => fresh.promise
+  history.back()
+  await expect.poll(() => router.path).toBe('/discover/browse/genre/film/18')
+  const found = await open()
+  await expect.element(found.getByText('Salt').last()).toBeVisible()
+  fresh.resolve(page('Salt', 'Storm'))
+  await expect.element(found.getByText('Storm').last()).toBeVisible()
+  await found.unmount()
+
+  router.go('/discover/browse/genre/film/18')
+  await expect.element((await open()).getByText('Tide').last()).toBeVisible()
+})
+
 test("a title stands once among a person's credits, with the first role", async () => {
   const credit = (n: number, role: string) => ({ title: card(n), role })
   answerApi({

@@ -1,4 +1,4 @@
-import { PagedList } from '#core/lists/paged-list.svelte.ts'
+import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { discoverApi } from '../api.ts'
 import type { CataloguePage } from '../records.ts'
@@ -8,6 +8,11 @@ import { type DiscoverQuery, kindOf } from './query.ts'
 type Page = CataloguePage<CatalogueEntry>
 
 const STEP = 12
+
+export interface FoundBefore {
+  list: PagedSnapshot<CatalogueEntry, Page>
+  wanted: number
+}
 
 async function find({ type, text, rating, ...rest }: DiscoverQuery, category?: string, cursor?: string): Promise<Page> {
   const wanted = { q: text, ...rest, category }
@@ -52,6 +57,18 @@ export class Results {
       await this.list.more(true)
       await this.#fill()
     })
+  }
+
+  /** What brings the matches back as they were. */
+  snapshot(): FoundBefore | undefined {
+    const list = this.list.snapshot()
+    return list && { list, wanted: this.#wanted }
+  }
+
+  /** Shows them at once, and what has become of them as soon as the server says it. */
+  async restore({ list, wanted }: FoundBefore): Promise<void> {
+    this.#wanted = wanted
+    await this.growing.run(() => this.list.start(list))
   }
 
   /** Another search has taken its place: no further page is asked for. */

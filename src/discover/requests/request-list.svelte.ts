@@ -1,5 +1,6 @@
 import { untrack } from 'svelte'
 import { ApiError } from '#core/api/errors.ts'
+import type { CursorPage } from '#core/api/records.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { keepFocus } from '#core/tv/focus.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
@@ -17,6 +18,7 @@ const inWords = (error: unknown) => requestErrorText(error, (time) => formatters
 /** The hub promises no more than a request's id, ref and state. */
 const isWhole = (update: RequestUpdate): update is MediaRequest => update.requester !== undefined
 
+type Page = CursorPage<MediaRequest>
 type Change = (items: MediaRequest[]) => MediaRequest[]
 
 /** The requests of the tab that is shown, kept up to date, and what is done to them. */
@@ -36,11 +38,16 @@ export class RequestList {
     return this.#page.next !== undefined
   }
 
-  /** For an effect: lists a tab, or none, and follows it; answers how to stop. */
-  show(tab: ListTab | undefined): () => void {
+  /** What is listed, for who comes back to it. */
+  snapshot(): Page | undefined {
+    return this.firstPage.value && { items: this.items, next_cursor: this.#page.next }
+  }
+
+  /** For an effect: lists a tab, or none, and follows it; answers how to stop. `known` stands until it is read. */
+  show(tab: ListTab | undefined, known?: Page): () => void {
     this.#tab = tab
     this.attempt.clear()
-    const stopReading = untrack(() => this.firstPage.follow())
+    const stopReading = untrack(() => this.firstPage.follow(known))
     const stopWatching = watchRequests({
       onRequest: (update) => (isWhole(update) ? this.#put(update) : void this.#refresh()),
       onRemoved: (id) => this.#drop(id),

@@ -149,7 +149,8 @@ test('coming back from a title finds the results as they were', async () => {
   router.go('/film/Abbey')
   await first.unmount()
 
-  router.go('/search?q=ab', true)
+  history.back()
+  await vi.waitFor(() => expect(router.path).toBe('/search'))
   const again = await open({ [path('ab')]: () => deferred().promise })
   await vi.waitFor(() => expect(again.names()).toEqual(['Abbey']))
 })

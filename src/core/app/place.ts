@@ -1,0 +1,73 @@
+import { onMount, tick } from 'svelte'
+import { focus } from '../tv/focus.ts'
+import { router } from './router.svelte.ts'
+import { type RememberedScreen, recallScreen, rememberScreen, takeTileFlag } from './screen-memory.ts'
+
+interface Place {
+  search: string
+  /** What the parts of the screen had read, by their names. */
+  read: Map<string, unknown>
+  /** How far each row was turned. */
+  turned: number[]
+  /** What the remote was on. */
+  focused: string | undefined
+}
+
+const parts = new Map<string, () => unknown>()
+const strips = () => [...document.querySelectorAll('main [data-strip]')]
+
+/** The place that the history leads back to; a link opens its screen anew. */
+function leftHere(): RememberedScreen<Place> | undefined {
+  const left = router.returning ? recallScreen<Place>(router.path) : undefined
+  return left?.snapshot.search === router.search ? left : undefined
+}
+
+async function returnTo({ scrollY, snapshot: { turned, focused } }: RememberedScreen<Place>) {
+  await tick()
+  for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
+  scrollTo(0, scrollY)
+  // Grids draw their cards once they know where they are.
+  for (let frame = 0; focused && frame < 20 && !focus.focusItem(focused); frame++) {
+    await new Promise(requestAnimationFrame)
+  }
+}
+
+/** For a screen while it is created: it is found again as it was left. Answers whether it comes back just now. */
+export function keepPlace(): boolean {
+  const left = leftHere()
+  onMount(() => {
+    if (left) void returnTo(left)
+    return router.onLeave(() => {
+      const place: Place = {
+        search: router.search,
+        read: new Map([...parts].map(([name, note]) => [name, note()])),
+        turned: strips().map(({ scrollLeft }) => scrollLeft),
+        focused: focus.current?.id,
+      }
+      rememberScreen(router.path, place, scrollY)
+    })
+  })
+  return left !== undefined
+}
+
+/** On a TV, Back leads from a page to the screen that linked to it, and only from the tab's first one up. Answers how to stop. */
+export function backToOpener(): () => void {
+  const fromTile = takeTileFlag()
+  return focus.pushBack(() => (fromTile || history.state?.orvanInner === true) && router.back())
+}
+
+/** For what such a screen reads from the server. The answer gives what was there when the screen was left, once. */
+export function keepRead<T>(name: string, note: () => T | undefined): () => T | undefined {
+  onMount(() => {
+    parts.set(name, note)
+    return () => {
+      if (parts.get(name) === note) parts.delete(name)
+    }
+  })
+  let left = leftHere()?.snapshot.read.get(name) as T | undefined
+  return () => {
+    const given = left
+    left = undefined
+    return given
+  }
+}
