@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { LibraryItemDetail } from '#library/records.ts'
 import { lookUp } from '../dictionary.ts'
 import { texts as coreTexts } from '../texts.ts'
-import { itemLink, positionText, requestText, subtitleOf, type Words } from './items.ts'
+import { durationText, itemLink, positionText, requestText, subtitleOf, type Words } from './items.ts'
 import { texts } from './texts.ts'
 
 const words: Words = {
@@ -31,6 +31,11 @@ test.for([
   [{ watch: { position_s: 100, duration_s: 600, watched: true } }, ''],
 ] as const)('%o has the subtitle "%s"', ([some, subtitle]) => {
   expect(subtitleOf(words, item(some))).toBe(subtitle)
+})
+
+test('a unit stands apart from its number in Russian', () => {
+  const russian: Words = { ...words, locale: 'ru', t: (key) => lookUp(coreTexts, 'ru', key) }
+  expect([2700, 3900].map((seconds) => durationText(russian, seconds))).toEqual(['45\u00a0мин', '1\u00a0ч 5\u00a0мин'])
 })
 
 test('positions and requests read as people say them', () => {

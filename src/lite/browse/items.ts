@@ -25,10 +25,12 @@ export function resumePosition({ watch }: LibraryItem): number {
 
 export const joinFacts = (...facts: (string | false | undefined)[]): string => facts.filter(Boolean).join(' · ')
 
-export function durationText({ t }: Words, seconds: number): string {
+/** "1h 5m", and in Russian "1 ч 5 мин": there a unit stands apart from its number. */
+export function durationText({ t, locale }: Words, seconds: number): string {
+  const gap = locale === 'ru' ? '\u00a0' : ''
   const minutes = Math.max(1, Math.round(seconds / 60))
-  const rest = (minutes % 60) + t('unit.minute')
-  return minutes < 60 ? rest : `${Math.floor(minutes / 60)}${t('unit.hour')} ${rest}`
+  const rest = (minutes % 60) + gap + t('unit.minute')
+  return minutes < 60 ? rest : `${Math.floor(minutes / 60)}${gap}${t('unit.hour')} ${rest}`
 }
 
 export function positionText(seconds: number): string {

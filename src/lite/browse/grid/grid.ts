@@ -12,6 +12,9 @@ import { keyOf, type Listing } from './listing.ts'
 const CELL_WIDTH = 200
 const GAP = 20
 const ROW_HEIGHT = 410
+/** On a phone two cards share the width, and their posters get lower with them. */
+const NARROWEST = 120
+const POSTER_RATIO = 1.5
 /** Kept on each side of what is in view, and of the focus. */
 const SPARE_ROWS = 2
 
@@ -34,6 +37,8 @@ export class Grid {
   #listing: Listing
   #cells = new Map<number, Cell>()
   #columns = 1
+  #cellWidth = CELL_WIDTH
+  #rowHeight = ROW_HEIGHT
   #frame = 0
   /** Presses of Down that have run ahead of the loaded titles. */
   #owedRows = 0
@@ -54,16 +59,21 @@ export class Grid {
     if (!this.#ctx.live()) return
     const { items, total } = this.#listing
     const { width, top } = this.#box.getBoundingClientRect()
-    const { columns } = gridColumns(width, CELL_WIDTH, GAP)
+    const cellWidth = Math.min(CELL_WIDTH, Math.max(NARROWEST, (width - GAP) / 2))
+    const rowHeight = ROW_HEIGHT - (CELL_WIDTH - cellWidth) * POSTER_RATIO
+    const { columns } = gridColumns(width, cellWidth, GAP)
     const rows = Math.ceil(total / columns)
-    const endRow = Math.ceil((innerHeight - top) / ROW_HEIGHT) + SPARE_ROWS
-    this.#box.style.height = `${rows * ROW_HEIGHT}px`
-    if (columns !== this.#columns) {
+    const endRow = Math.ceil((innerHeight - top) / rowHeight) + SPARE_ROWS
+    this.#box.style.height = `${rows * rowHeight}px`
+    if (columns !== this.#columns || cellWidth !== this.#cellWidth) {
       this.#columns = columns
+      this.#cellWidth = cellWidth
+      this.#rowHeight = rowHeight
+      this.#box.style.setProperty('--card', `${cellWidth}px`)
       for (const [index, { box }] of this.#cells) this.#place(box, index)
     }
 
-    const windows: Range[] = [[Math.floor(-top / ROW_HEIGHT) - SPARE_ROWS, endRow]]
+    const windows: Range[] = [[Math.floor(-top / rowHeight) - SPARE_ROWS, endRow]]
     const focused = this.#focused()
     if (focused !== undefined) windows.push([this.#rowOf(focused) - SPARE_ROWS, this.#rowOf(focused) + SPARE_ROWS + 1])
     const wanted = new Map<number, LibraryItem>()
@@ -98,7 +108,7 @@ export class Grid {
 
   focusCard(index: number): boolean {
     if (!this.#cells.has(index)) {
-      scrollBy(0, this.#box.getBoundingClientRect().top + this.#rowOf(index) * ROW_HEIGHT)
+      scrollBy(0, this.#box.getBoundingClientRect().top + this.#rowOf(index) * this.#rowHeight)
       this.draw()
     }
     return this.#ctx.host.focus.focusItem(cardId(index))
@@ -120,8 +130,8 @@ export class Grid {
   }
 
   #place({ style }: HTMLElement, index: number): void {
-    style.left = `${(index % this.#columns) * (CELL_WIDTH + GAP)}px`
-    style.top = `${this.#rowOf(index) * ROW_HEIGHT}px`
+    style.left = `${(index % this.#columns) * (this.#cellWidth + GAP)}px`
+    style.top = `${this.#rowOf(index) * this.#rowHeight}px`
   }
 
   #show(index: number, item: LibraryItem): void {

@@ -13,7 +13,8 @@ const GB = 1e9
 async function storageText(text: Text, location: StorageLocation): Promise<string> {
   const { free } = await location.free()
   const name = location.label || (location.kind === 'internal' ? text('litenative.storage.internal') : '')
-  return text('litenative.storage', { name, free: (free / GB).toFixed(1) })
+  const point = document.documentElement.lang === 'ru' ? ',' : '.'
+  return text('litenative.storage', { name, free: (free / GB).toFixed(1).replace('.', point) })
 }
 
 function exportText(text: Text, { items, stopped }: ExportResult): string {

@@ -291,7 +291,8 @@ export class PlayerScreen {
         if (key === 'ArrowRight' && event.repeat) hints.dismiss('skip_30')
         this.reveal()
         // So that the next press goes on seeking, now that the arrows move the focus.
-        if (device.tv && hidden && key.startsWith('Arrow')) this.#focusSoon('player:timeline')
+        if (device.tv && hidden && !inExtras)
+          this.#focusSoon(key.startsWith('Arrow') ? 'player:timeline' : 'player:toggle')
       }
     }
     return device.tv && hidden ? this.#wakeUpBy(key, onButton) : undefined
