@@ -3,6 +3,7 @@ import { errorMessage } from '#core/api/present.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { checkAvatarFile } from '#core/ui/avatar.ts'
+import { holdFocus } from '#core/ui/in-place.ts'
 import { loadProfiles, profilesApi } from '../api/profiles.ts'
 import type { Profile, ProfileProof } from '../records.ts'
 import {
@@ -87,6 +88,7 @@ export class ProfileEditing {
   }
 
   async #run(action: () => Promise<unknown>): Promise<void> {
+    const giveBackFocus = holdFocus()
     this.saving = true
     try {
       await action()
@@ -95,6 +97,7 @@ export class ProfileEditing {
       this.error = errorMessage(error)
     } finally {
       this.saving = false
+      giveBackFocus()
     }
   }
 
@@ -108,6 +111,7 @@ export class ProfileEditing {
   async changePicture(file?: File): Promise<void> {
     const { stored } = this
     if (!stored || !this.mayChangePicture || this.picture.busy) return
+    const giveBackFocus = holdFocus()
     this.picture = { busy: true }
     try {
       const problem = file && checkAvatarFile(file)
@@ -121,6 +125,8 @@ export class ProfileEditing {
       this.picture = { notice: file ? 'profiles.avatar.saved' : 'profiles.avatar.removed' }
     } catch (error) {
       this.picture = { error: errorMessage(error) }
+    } finally {
+      giveBackFocus()
     }
   }
 }

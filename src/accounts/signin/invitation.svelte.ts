@@ -4,6 +4,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { perTab } from '#core/plain/storage.ts'
+import { holdFocus } from '#core/ui/in-place.ts'
 import { authApi } from '../api/auth.ts'
 import { recoveryApi } from '../api/recovery.ts'
 import type { InviteLanding, SignInReply } from '../records.ts'
@@ -21,11 +22,16 @@ interface FieldMessages {
   password?: Message | undefined
 }
 
+/** The invitation does not exist, is over, or is somebody else's. */
+const isRefused = (error: unknown) => error instanceof ApiError && [403, 404, 410].includes(error.status)
+
 /** One invitation, from its link to the new account. */
 export class Invitation {
   landing = $state.raw<InviteLanding>()
   /** Why the invitation cannot be used. */
   dead = $state.raw<Message>()
+  /** The server did not say anything about the invitation, so another try may show it. */
+  unread = $state(false)
   failure = $state.raw<Message>()
   email = $state('')
   name = $state('')
@@ -61,12 +67,21 @@ export class Invitation {
       return
     }
     this.failure = oidcErrorMessage(error)
+    await this.read()
+  }
+
+  async read(): Promise<void> {
+    if (this.busy) return
+    this.busy = true
     try {
       this.landing = await authApi().invite(this.token)
+      this.dead = undefined
     } catch (error) {
       const told = error instanceof ApiError && error.status !== 0 && error.status !== 429
       this.dead = told ? errorMessage(error) : authErrorMessage(error)
+      this.unread = !isRefused(error)
     }
+    this.busy = false
   }
 
   get address(): string | undefined {
@@ -78,6 +93,7 @@ export class Invitation {
   }
 
   async #run(action: () => Promise<void>): Promise<boolean> {
+    const giveBackFocus = holdFocus()
     this.busy = true
     try {
       await action()
@@ -88,13 +104,15 @@ export class Invitation {
       return false
     } finally {
       this.busy = false
+      giveBackFocus()
     }
   }
 
   #refused(error: unknown): void {
-    if (error instanceof ApiError && [403, 404, 410].includes(error.status)) {
+    if (isRefused(error)) {
       this.landing = undefined
       this.dead = errorMessage(error)
+      this.unread = false
     } else if (isUnauthorized(error)) this.failure = { key: 'auth.error.credentials' }
     else this.showFieldErrors(error, true)
   }

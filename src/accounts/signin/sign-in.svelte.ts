@@ -1,6 +1,7 @@
 import { type ApiError, api, hasCode, type Message } from '#core/api/client.ts'
 import { ensureServerTexts } from '#core/api/present.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { holdFocus } from '#core/ui/in-place.ts'
 import { authApi } from '../api/auth.ts'
 import type { CodeChallenge } from '../records.ts'
 import { authErrorMessage, checkEmail, isUnauthorized } from './checks.ts'
@@ -37,6 +38,7 @@ export class SignInForm {
     this.emailError = checkEmail(this.email)
     this.passwordError = this.password ? undefined : { key: 'auth.error.passwordRequired' }
     if (this.emailError || this.passwordError) return
+    const giveBackFocus = holdFocus()
     this.busy = true
     try {
       const answer = await authApi().login(this.email.trim(), this.password)
@@ -47,6 +49,7 @@ export class SignInForm {
     } finally {
       this.password = ''
       this.busy = false
+      giveBackFocus()
     }
   }
 
@@ -74,6 +77,7 @@ export class SignInForm {
     if (this.passkeyBusy) return
     // A browser serves one passkey request at a time.
     this.#autofill.abort()
+    const giveBackFocus = holdFocus()
     this.passkeyBusy = true
     this.#clear()
     try {
@@ -84,6 +88,7 @@ export class SignInForm {
       this.#passkeyFailed(error)
     } finally {
       this.passkeyBusy = false
+      giveBackFocus()
     }
   }
 

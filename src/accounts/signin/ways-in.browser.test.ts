@@ -5,6 +5,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import Auth from './Auth.svelte'
 import { DeviceCodeSignIn } from './device-code.svelte.ts'
 import { Invitation } from './invitation.svelte.ts'
 import ResetPassword from './ResetPassword.svelte'
@@ -46,6 +47,28 @@ test('an invitation is accepted once, also when the sign-in after it must be rep
   await submit()
   expect(session.account?.id).toBe('sasha')
   expect(sent.filter(({ call }) => call === 'POST /invites/t')).toHaveLength(1)
+})
+
+test('an invitation that could not be read is not called dead, and can be read again', async () => {
+  const answers = [refusal(503, 'unavailable'), refusal(410, 'invite_used')]
+  answerApi({ 'GET /invites/t': () => answers.shift() })
+  router.go('/invite?token=t')
+  await render(Auth)
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(page.getByRole('heading', { name: 'This link no longer works' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Try again' })).not.toBeInTheDocument()
+})
+
+test('the focus goes along with the steps of a sign-in', async () => {
+  answerApi({ 'POST /auth/password/login': { challenge: 'c', email: 'tom@orvan.test' } })
+  router.go('/signin')
+  await render(Auth)
+  await page.getByLabelText('E-mail').fill('tom@orvan.test')
+  await page.getByLabelText('Password', { exact: true }).fill('slow train')
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await expect.element(page.getByLabelText('Code from the e-mail')).toHaveFocus()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect.element(page.getByLabelText('E-mail')).toHaveFocus()
 })
 
 describe('a device code', () => {

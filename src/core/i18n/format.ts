@@ -44,6 +44,10 @@ function plural(block: string, locale: Locale, params: Params): string {
   return format(branch, locale, params, numberFormat(locale).format(value))
 }
 
+/** A fraction as the language writes it; whole numbers may be years. */
+const written = (value: unknown, locale: Locale): string =>
+  typeof value === 'number' && value % 1 !== 0 ? numberFormat(locale).format(value) : String(value ?? '')
+
 function format(pattern: string, locale: Locale, params: Params, count?: string): string {
   let text = ''
   let at = 0
@@ -55,7 +59,7 @@ function format(pattern: string, locale: Locale, params: Params, count?: string)
     text += plain(pattern.slice(at, open))
     const end = closing(pattern, open)
     const block = pattern.slice(open + 1, end)
-    text += /^\w+$/.test(block) ? String(params[block] ?? '') : plural(block, locale, params)
+    text += /^\w+$/.test(block) ? written(params[block], locale) : plural(block, locale, params)
     at = end + 1
     // Russian dates end with a full stop of their own: "1 янв. 2027 г."
     if (text.endsWith('.') && pattern[at] === '.') at++

@@ -50,15 +50,18 @@ export class Devices extends PanelState {
     if (done) this.close()
   }
 
-  async remove({ id, name: device, current }: Device): Promise<void> {
-    if (this.busy) return
+  async remove({ id, name: device, current }: Device): Promise<boolean> {
     const removed = await this.change(async () => {
       await devicesApi().remove(id)
       return { key: 'auth.devices.removed', params: { device } }
     }, authErrorMessage)
-    if (removed) this.close()
+    if (removed) {
+      this.close()
+      this.list.set((this.list.value ?? []).filter((other) => other.id !== id))
+    }
     // It was this page's own sign-in that ended.
     if (removed && current) session.expired()
-    else await this.list.load()
+    else void this.list.load()
+    return removed
   }
 }

@@ -103,8 +103,12 @@ test('removing a device asks first, and removing this one signs out here', async
   await button('Remove: Tablet').click()
   // The key that opened the question must not answer it.
   await expect.element(button('Cancel')).toHaveFocus()
+  await button('Cancel').click()
+  await expect.element(button('Rename: Tablet')).toHaveFocus()
+  await button('Remove: Tablet').click()
   await button('Remove').click()
   await expect.element(page.getByText('Tablet was removed')).toBeVisible()
+  await expect.element(page.getByRole('heading', { name: 'Devices' })).toHaveFocus()
   await expect.poll(() => sent.filter(({ call }) => call === 'GET /devices')).toHaveLength(2)
   await button('Remove: Laptop').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Remove this device? You will be signed out here.')
