@@ -29,8 +29,9 @@ export function startServices(): void {
     })
   })
 
-  // The permission may be granted while the page is open.
-  let allowed = $state(mayNotify())
+  // The browser takes its time to answer, and the permission may be granted while the page is open.
+  let allowed = $state(false)
+  void settled.then(() => (allowed = mayNotify()))
   $effect(() => on(window, 'orvan:push-enabled', () => (allowed = mayNotify())))
 
   $effect(() => {
