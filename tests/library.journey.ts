@@ -24,6 +24,7 @@ describe('the library', () => {
     await page.getByRole('button', { name: 'Mark watched' }).click()
     await more(page).click()
     await page.getByRole('button', { name: 'Mark unwatched' }).waitFor()
+    expect(await page.title()).toBe(`${name} — Orvan`)
     await page.keyboard.press('Escape')
 
     await page.goBack()

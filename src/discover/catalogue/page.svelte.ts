@@ -8,13 +8,9 @@ import { focus } from '#core/tv/focus.ts'
 /** Keeps the document named after what the screen shows, or after its route while that is not known. */
 export function nameDocument(name: () => string | undefined = () => undefined): void {
   $effect(() => {
-    const title = withAppName(name() || translate(router.route.titleKey))
-    let current = true
-    // The shell names a new route in the same update, and after its screen.
-    void tick().then(() => current && setDocumentTitle(title))
-    return () => {
-      current = false
-    }
+    // The shell names every new address, also one whose screen keeps its name.
+    void router.path
+    setDocumentTitle(withAppName(name() || translate(router.route.titleKey)))
   })
 }
 
