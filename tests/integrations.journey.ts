@@ -23,7 +23,7 @@ it('reveals, tests and replaces a connection, with the log and the list followin
   await page.locator('[name=io-secret]').fill('right')
   await button('Test connection').click()
   await button('Save').click()
-  await logged.first().getByText('Saved the settings: I have my own').waitFor()
+  await logged.first().getByText('Saved the settings · I have my own').waitFor()
 
   await page.getByRole('link', { name: 'All connections' }).click()
   await page.locator('[data-integration=sonarr][data-tone=ok]').getByText('attic.lan:8989, version 4.6.1').waitFor()
