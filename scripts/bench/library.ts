@@ -22,7 +22,10 @@ const timeLoad = (bench: Bench, address: string, selector: string) =>
     await page.addInitScript(watch, selector)
     const load = async () => {
       await page.goto(address, { waitUntil: 'commit' })
-      return shownAt(page)
+      const shown = await shownAt(page)
+      // Nobody starts the application while the same page is still being drawn.
+      await page.waitForLoadState('networkidle')
+      return shown
     }
     // The first visit fills the browser's cache.
     await load()

@@ -87,7 +87,8 @@ async function atRest(page: Page): Promise<void> {
     const passing = document
       .getAnimations()
       .some((each) => each.playState === 'running' && each.effect?.getTiming().iterations === 1)
+    const loading = [...document.querySelectorAll('[aria-busy="true"]')].some((each) => each.checkVisibility())
     const { innerText } = document.querySelector('main') ?? document.body
-    return innerText.trim() !== '' && document.fonts.status === 'loaded' && !passing
+    return innerText.trim() !== '' && document.fonts.status === 'loaded' && !loading && !passing
   })
 }

@@ -11,6 +11,8 @@ interface Place {
   turned: number[]
   /** What the remote was on. */
   focused: string | undefined
+  /** Which of the rows had the focus. */
+  row: number
 }
 
 const parts = new Map<string, () => unknown>()
@@ -22,14 +24,20 @@ function leftHere(): RememberedScreen<Place> | undefined {
   return left?.snapshot.search === router.search ? left : undefined
 }
 
-async function returnTo({ scrollY, snapshot: { turned, focused } }: RememberedScreen<Place>) {
+/** Of a row that loads as it is turned only the first cards are back; the last of them is the nearest to those that followed. */
+const focusLastCard = (strip: Element | undefined) => [...(strip?.querySelectorAll('a') ?? [])].pop()?.focus()
+
+async function returnTo({ scrollY, snapshot: { turned, focused, row } }: RememberedScreen<Place>) {
   await tick()
   for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
   scrollTo(0, scrollY)
+  if (!focused || focus.focusItem(focused)) return
   // Grids draw their cards once they know where they are.
-  for (let frame = 0; focused && frame < 20 && !focus.focusItem(focused); frame++) {
+  for (let frame = 0; frame < 20; frame++) {
     await new Promise(requestAnimationFrame)
+    if (focus.focusItem(focused)) return
   }
+  focusLastCard(strips()[row])
 }
 
 /** For a screen while it is created: it is found again as it was left. Answers whether it comes back just now. */
@@ -43,6 +51,7 @@ export function keepPlace(): boolean {
         read: new Map([...parts].map(([name, note]) => [name, note()])),
         turned: strips().map(({ scrollLeft }) => scrollLeft),
         focused: focus.current?.id,
+        row: strips().findIndex((strip) => strip.contains(document.activeElement)),
       }
       rememberScreen(router.path, place, scrollY)
     })

@@ -42,12 +42,17 @@ const EDGE_PX = 100
 const isDisabled = (element: Element) =>
   element.hasAttribute('disabled') || element.getAttribute('aria-disabled') === 'true'
 
-function register(element: HTMLElement, { group, id = `auto:${++unnamed}`, aside = false, byEdge }: FocusOptions) {
+function register(element: HTMLElement, options: FocusOptions) {
+  const { group, id = `auto:${++unnamed}`, aside = false, byEdge, byCorner } = options
   const unregister = focus.register({
     id,
     group,
     aside,
-    rect: () => ({ ...layoutRect(element), ...(byEdge && { width: EDGE_PX }) }),
+    rect() {
+      const whole = layoutRect(element)
+      if (byCorner) return { ...whole, width: Math.min(whole.width, EDGE_PX), height: Math.min(whole.height, 1) }
+      return byEdge ? { ...whole, width: EDGE_PX } : whole
+    },
     outOfSight: () => isOutOfSight(element),
     focus() {
       element.focus()

@@ -11,6 +11,8 @@ export interface FocusOptions {
   aside?: boolean
   /** Counts by its left edge alone. From the middle of a wide stop the remote would pass by the buttons below it. */
   byEdge?: boolean
+  /** Counts by its upper left corner alone, so that the remote goes on with the first control in it. */
+  byCorner?: boolean
 }
 
 /** What screens use of the TV focus engine. */

@@ -1,5 +1,7 @@
 import { tick } from 'svelte'
 import type { Attachment } from 'svelte/attachments'
+import { device } from '../tv/device.ts'
+import { focusable } from '../tv/focus.ts'
 
 /** The harmless answer to a question takes the focus, so that a second press of the same key does no damage. */
 export function focusFirst(place: Element | null | undefined): void {
@@ -25,12 +27,29 @@ export function holdFocus(): () => void {
     })
 }
 
+let endRest = () => {}
+
+/** The remote moves on from stops only, so the place is one while it has the focus. */
+function makeStop(place: HTMLElement) {
+  const stop = focusable(place, { group: 'main', aside: true, byCorner: true })
+  place.toggleAttribute('data-rest', true)
+  endRest = () => {
+    stop?.destroy?.()
+    place.removeAttribute('data-rest')
+    endRest = () => {}
+  }
+  place.addEventListener('blur', endRest, { once: true })
+}
+
 /** Where no control is left to take a lost focus, it rests on the place itself. */
 export async function restFocusOn(place: HTMLElement | null | undefined): Promise<void> {
   await tick()
   if (!place || !focusIsLost()) return
   place.tabIndex = -1
-  place.focus({ preventScroll: true })
+  // A place that went with its focus never lost it.
+  endRest()
+  if (device.tv && !place.hasAttribute('data-stop')) makeStop(place)
+  place.focus({ preventScroll: !device.tv })
 }
 
 /** For "Show more", whose button goes or moves to the far end: the focus goes on with the first control that came. */

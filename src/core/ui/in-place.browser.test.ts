@@ -1,0 +1,42 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { device } from '../tv/device.ts'
+import * as engine from '../tv/engine.ts'
+import { useEngine } from '../tv/focus.ts'
+import { restFocusOn } from './in-place.ts'
+
+useEngine(engine)
+
+afterEach(() => {
+  Object.assign(device, { tv: false })
+  removeEventListener('keydown', engine.onKeydown)
+  document.body.replaceChildren()
+})
+
+test('after a pressed control has gone, the remote goes on with what is there now', async () => {
+  Object.assign(device, { tv: true })
+  addEventListener('keydown', engine.onKeydown)
+  document.body.innerHTML = `
+    <style>button { display: block }</style>
+    <button>Top</button>
+    <section><h2>Devices</h2><button>Gone</button><button>Remove</button><button>Rename</button></section>`
+  const [section] = document.getElementsByTagName('section')
+  const buttons = [...document.querySelectorAll('button')]
+  const registered = buttons.map((button) => engine.focusable(button, { group: 'main' }))
+  const [, gone, remove] = buttons
+  const removed = vi.fn()
+  remove?.addEventListener('click', removed)
+
+  gone?.focus()
+  gone?.remove()
+  await restFocusOn(section)
+  expect(document.activeElement).toBe(section)
+  // The key that pressed it may still be down.
+  await userEvent.keyboard('{Enter}')
+  expect(removed).not.toHaveBeenCalled()
+  await userEvent.keyboard('{ArrowDown}')
+  expect(document.activeElement).toBe(remove)
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  expect(document.activeElement?.textContent).toBe('Top')
+  for (const { destroy } of registered) destroy()
+})
