@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { router } from '#core/app/router.svelte.ts'
 import { type Account, session } from '#core/app/session.svelte.ts'
+import { hints } from '#core/hints/hints.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
 import { markReminderShown, reminderDue } from './reminder.ts'
 import { mountProtectionReminder } from './reminder-watch.svelte.ts'
@@ -54,6 +55,24 @@ test('an unprotected administrator sees it once, and only on screens that take i
   session.signedIn(account('one'))
   await expect.element(text).not.toBeInTheDocument()
   expect(sent).toHaveLength(1)
+})
+
+test('it waits for the tip that would lie on it, and then keeps the next one away', async () => {
+  const sent = answerApi({ 'GET /me/security': { signin_code: false, proofs: ['password'] } })
+  hints.claim('bell')
+  session.signedIn(account('three'))
+  stop = mountProtectionReminder()
+  await expect.poll(() => sent).toHaveLength(1)
+  await expect.element(text).not.toBeInTheDocument()
+  expect(reminderDue('three')).toBe(true)
+
+  hints.release('bell')
+  await expect.element(text).toBeVisible()
+  expect(hints.claim('apps')).toBe(false)
+  await page.getByRole('button').click()
+  await expect.element(text).not.toBeInTheDocument()
+  expect(hints.claim('apps')).toBe(true)
+  hints.release('apps')
 })
 
 test('a protected account is left alone, and its clock too', async () => {

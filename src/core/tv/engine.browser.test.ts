@@ -140,6 +140,12 @@ describe('keys', () => {
     expect(active()).toBe('mail')
   })
 
+  test('an arrow that leads nowhere chooses no other radio button', () => {
+    draw('<input id="one" type="radio" name="n" checked><input id="two" type="radio" name="n">')
+    focus.focusItem('one')
+    expect(['ArrowUp', 'ArrowLeft', 'Escape'].map((key) => press(key).defaultPrevented)).toEqual([true, true, false])
+  })
+
   test('Left leads from the bell past the screen to the navigation', () => {
     draw(`
       <div style="display: flex; justify-content: space-between">
@@ -155,6 +161,16 @@ describe('keys', () => {
     expect(active()).toBe('nav:home')
     focus.focusItem('top:notifications')
     document.getElementById('tv:back')?.remove()
+    press('ArrowLeft')
+    expect(active()).toBe('nav:home')
+  })
+
+  test('Left leads to the navigation, not to what has left the screen', () => {
+    draw(`
+      <a id="nav:home" data-group="nav" href="/home" style="position: fixed">Home</a>
+      <button id="top" style="margin: 0 0 3000px 100px">Top</button><br>
+      <button id="low" style="margin-left: 300px">Low</button>`)
+    focus.focusItem('low')
     press('ArrowLeft')
     expect(active()).toBe('nav:home')
   })

@@ -25,9 +25,10 @@ function layoutRect(element: HTMLElement): Rect {
   return { left: box.left + (box.width - width) / 2, top: box.top + (box.height - height) / 2, width, height }
 }
 
-/** Whether the row it stands in has been scrolled past it, by half at least. */
+/** Whether it has left the screen, or the row it stands in has been scrolled past it by half at least. */
 function isOutOfSight(element: HTMLElement): boolean {
-  const { left, width } = layoutRect(element)
+  const { left, width, top, height } = layoutRect(element)
+  if (top + height <= 0 || top >= innerHeight) return true
   const centre = left + width / 2
   for (let row = element.parentElement; row; row = row.parentElement) {
     if (row.scrollWidth <= row.clientWidth || getComputedStyle(row).overflowX === 'visible') continue
@@ -138,6 +139,8 @@ function leaveTopBar(): boolean {
   return (next !== undefined && focus.focusItem(next)) || focus.focusGroup('nav')
 }
 
+const isRadio = (target: EventTarget | null) => target instanceof HTMLInputElement && target.type === 'radio'
+
 /** The focused element has a use of its own for the key. */
 function keepsKey(target: EventTarget | null, action: FocusAction): boolean {
   if (isTextEntry(target)) return !keyLeavesField(target, action)
@@ -170,7 +173,9 @@ export function onKeydown(event: KeyboardEvent): void {
     if (action !== 'select') focus.handle(action)
     else if (!held) openTvSelect(target)
   } else if (!keepsKey(target, action)) {
-    if ((action === 'left' && leaveTopBar()) || focus.handle(action)) event.preventDefault()
+    const handled = (action === 'left' && leaveTopBar()) || focus.handle(action)
+    // Where an arrow leads nowhere, the browser would choose the next radio button.
+    if (handled || (action !== 'back' && isRadio(target))) event.preventDefault()
   }
 }
 

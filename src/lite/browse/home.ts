@@ -75,7 +75,9 @@ function drawRows(ctx: BrowseContext, rows: HomeRow[], onRemoved: () => void): v
   function section(row: HomeRow, r: number): HTMLElement | undefined {
     const kind = ROW_KINDS.find((each) => each === row.kind)
     if (!kind) return
-    const tiles = row.items
+    // Several friends may watch one title, and the cards do not tell whose they are.
+    const entries = row.items.filter(({ item }, i, all) => all.findIndex((each) => each.item.id === item.id) === i)
+    const tiles = entries
       .map((entry, i) => tile(entry, `main:${r}:${i}`, kind === 'continue'))
       .filter((each) => each !== undefined)
     const heading = h('h2', { class: 'group' }, host.text(`litebrowse.row.${kind}`))

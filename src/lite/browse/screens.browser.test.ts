@@ -32,11 +32,11 @@ test.for([
   expect(textsOf('.notice > *')).toEqual(notice)
 })
 
-test('home can be tried again, leaves out what it cannot open, and gives its images the grant', async () => {
+test('home can be tried again, leaves out what it cannot open and repetitions, and gives its images the grant', async () => {
   const rows = [
     { kind: 'music', items: [{ item: film(1) }] },
     { kind: 'friends', items: [{ item: film(2, { kind: 'album' }) }] },
-    { kind: 'new_films', items: [{ item: film(3, { image: { ref: 'p/3' } }) }] },
+    { kind: 'new_films', items: [{ item: film(3, { image: { ref: 'p/3' } }) }, { item: film(3) }] },
   ]
   const answers = [500, { rows }]
   const { main, pass, textsOf } = open('home', () => answers.shift(), '', { enter: false, imageGrant: () => 'x' })
@@ -44,7 +44,8 @@ test('home can be tried again, leaves out what it cannot open, and gives its ima
   await pass()
   press('Enter')
   await pass()
-  expect([textsOf('h2'), focused(), main.querySelector('.notice')]).toEqual([['New in films'], 'Film 3', null])
+  expect([textsOf('h2'), textsOf('.name'), main.querySelector('.notice')]).toEqual([['New in films'], ['Film 3'], null])
+  expect(focused()).toBe('Film 3')
   expect(sources).toHaveBeenCalledWith('src', 'https://media.example/api/v1/img/p%2F3?w=240&g=x')
 })
 
@@ -146,7 +147,7 @@ describe('a title', () => {
     const answers = [title, 500, { ...title, in_library: { item_id: 'a/b' } }]
     const { host, pass, textsOf } = open('film', () => answers.shift(), title.ref)
     await pass(5000)
-    expect(textsOf('.info p')).toEqual(['1h 35m · PG · ★ 8.0', 'Available', 'Directed by Ada'])
+    expect(textsOf('.info p')).toEqual(['1h 35m · PG · ★\u00a08.0', 'Available', 'Directed by Ada'])
     await pass(5000)
     expect(host.go).toHaveBeenCalledWith('/film/a%2Fb', true)
   })

@@ -8,7 +8,7 @@ import { focusable } from '#core/tv/focus.ts'
 export function revealHeading(heading: HTMLElement): () => void {
   // The remote goes on from here, not from where the screen usually starts.
   const stop = focusable(heading, { group: 'main', id: 'notify:heading', aside: true })
-  heading.dataset.stop = ''
+  heading.dataset.rest = ''
   heading.focus()
 
   const growth = new ResizeObserver(() => heading.scrollIntoView({ block: device.tv ? 'center' : 'start' }))

@@ -1,3 +1,5 @@
+import { flushSync } from 'svelte'
+import { SvelteMap } from 'svelte/reactivity'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
@@ -6,6 +8,7 @@ import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { type DevicePresence, hub } from '#core/hub/hub.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
 import HandoffSheet from './HandoffSheet.svelte'
+import { startRemote } from './remote.svelte.ts'
 import { remoteDevices } from './remote-devices.svelte.ts'
 
 const device = (id: string, more: Partial<Device> = {}): Device => ({
@@ -61,6 +64,20 @@ test('the list is read once per change', async () => {
   vi.spyOn(hub, 'changes', 'get').mockReturnValue(7)
   await Promise.all([remoteDevices.refresh(), remoteDevices.refresh()])
   expect(sent).toHaveLength(2)
+})
+
+test('changes are heard of also after one that came during a read', async () => {
+  const sent = await know(device('tv'))
+  const counts = new SvelteMap([['changes', 1]])
+  vi.spyOn(hub, 'changes', 'get').mockImplementation(() => counts.get('changes') ?? 0)
+  const stop = startRemote()
+  const change = (count: number) => flushSync(() => counts.set('changes', count))
+  change(2)
+  change(3)
+  await expect.poll(() => sent.length).toBe(3)
+  change(4)
+  await expect.poll(() => sent.length).toBe(4)
+  stop()
 })
 
 test('without anything to send the devices wait', async () => {

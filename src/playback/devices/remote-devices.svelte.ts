@@ -52,7 +52,8 @@ class RemoteDevices {
 
   /** Reads the list when there may be somebody new to know. */
   async refresh(): Promise<void> {
-    if (this.#reading || hub.status !== 'open' || hub.presence.size < 2 || hub.changes === this.#seen) return
+    // Asked last: an effect that stopped there would hear of no further change.
+    if (hub.status !== 'open' || hub.presence.size < 2 || hub.changes === this.#seen || this.#reading) return
     this.#reading = true
     this.#seen = hub.changes
     try {

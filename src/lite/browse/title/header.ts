@@ -17,7 +17,7 @@ export function titleFacts(words: Words, title: LibraryItemDetail): string {
     length,
     typeof age_rating === 'number' ? ageRating(age_rating) : age_rating,
     genres?.slice(0, 3).join(', '),
-    !!score && `★ ${score.toFixed(1).replace('.', words.locale === 'ru' ? ',' : '.')}`,
+    !!score && `★\u00a0${score.toFixed(1).replace('.', words.locale === 'ru' ? ',' : '.')}`,
   )
 }
 

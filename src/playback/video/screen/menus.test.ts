@@ -152,6 +152,19 @@ describe('tracks', () => {
     ])
   })
 
+  it('a language begins its line with a capital letter', () => {
+    const track = { codec: 'aac', delivery: 'in_stream', selected: false, language: 'en', channels: 2 }
+    const audioTracks = [
+      { ...track, index: 1 },
+      { ...track, index: 2, title: 'Комментарии' },
+    ]
+    const [audio] = tracksMenu(aSnapshot({ audioTracks }), commands, { ...wording, locale: 'ru' }).sections
+    expect(audio?.options.map(({ label, hint }) => `${label}: ${hint}`)).toEqual([
+      'Английский: AAC 2.0',
+      'Комментарии: Английский · AAC 2.0',
+    ])
+  })
+
   it('without subtitles there is still a way to say so, and no second one', () => {
     const subtitleTracks = [{ ...subtitle, index: 3, delivery: 'sidecar', language: 'en' }]
     expect(read(tracksMenu(aSnapshot({ subtitleTracks }), commands, wording).sections)).toEqual([

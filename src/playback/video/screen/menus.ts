@@ -103,7 +103,11 @@ export function tracksMenu(snap: PlaybackSnapshot | undefined, commands: Command
   const { translate, locale } = wording
   const { audioTracks = [], audioIndex, subtitleTracks = [], subtitleIndex = null, secondaryIndex = null } = snap ?? {}
 
-  const language = (track: { language?: string }) => languageName(track.language ?? '', locale)
+  /** Begins a line, also where languages are written in small letters. */
+  const language = (track: { language?: string }) => {
+    const name = languageName(track.language ?? '', locale)
+    return name.charAt(0).toLocaleUpperCase(locale) + name.slice(1)
+  }
   const nameOf = (track: PlanAudioTrack | PlanSubtitleTrack, place: number) =>
     track.title || language(track) || translate('player.track', { number: place + 1 })
 

@@ -1,5 +1,6 @@
 import { tick } from 'svelte'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
@@ -161,6 +162,43 @@ describe('controls', () => {
     drag('pointerup', 0.5)
     drag('lostpointercapture')
     expect(latest().calls).toEqual(['seek 300'])
+  })
+})
+
+describe('what is on offer', () => {
+  it('leaves the focus in the player when it goes', async () => {
+    const screen = await watch({ plan: aPlan({ markers: [{ kind: 'intro', start_s: 90, end_s: 120 }] }) })
+    screen.getByRole('button', { name: 'Skip intro' }).element().focus()
+    latest().show({ position: 120 })
+    await expect.poll(() => document.activeElement?.className).toMatch(/^player /)
+  })
+
+  it.each([
+    [360, 780],
+    [780, 360],
+  ])('keeps clear of subtitles and buttons on a phone, %i × %i', async (width, height) => {
+    await page.viewport(width, height)
+    const shared = { kind: 'episode', series_id: 'series', season_id: 'season', season_number: 1 }
+    const first = { ...shared, id: 'film', name: 'First', episode_number: 1 }
+    answerApi({
+      'GET /items/film': first,
+      'GET /items/season/children': { items: [first, { ...first, id: 'next', name: 'Next', episode_number: 2 }] },
+      'GET /me/private': { item_ids: [] },
+      'GET /me/hints': { enabled: false, dismissed: [] },
+    })
+    const cue = { start: 0, end: 600, lines: ['The keeper counts the ships', 'that came home.'] }
+    const screen = await watch({ status: 'paused', position: 590, cues: [cue] })
+    await expect.element(screen.getByRole('group', { name: 'Next episode' })).toBeVisible()
+    const apart = (a?: DOMRect, b?: DOMRect) =>
+      a && b && (a.bottom <= b.top || b.bottom <= a.top || a.right <= b.left || b.right <= a.left)
+    await expect
+      .poll(() => {
+        const [words, buttons, card] = ['[data-slot]', '.centre .main', '.next'].map((part) =>
+          document.querySelector(part)?.getBoundingClientRect(),
+        )
+        return [apart(words, buttons), apart(words, card), apart(buttons, card)]
+      })
+      .toEqual([true, true, true])
   })
 })
 
