@@ -103,6 +103,17 @@ test('the focus goes to the row that followed, even when the hub was faster than
   expect(screen.rows()).toEqual(['a', 'c'])
 })
 
+test('after the only request has gone the focus rests on the screen', async () => {
+  const screen = await open('', {
+    'GET /requests/access': { manage: false },
+    [MINE]: { items: [request('a', { can_decide: false, can_cancel: true })] },
+    'DELETE /requests/a': undefined,
+  })
+  await screen.press('Cancel request for a')
+  await expect.element(screen.getByText('No requests yet')).toBeVisible()
+  await expect.poll(() => document.activeElement?.tagName).not.toBe('BODY')
+})
+
 test('a reading that was on its way does not bring back what was decided meanwhile', async () => {
   const answers = {
     [APPROVALS]: { items: [request('a'), request('b')] } as object,

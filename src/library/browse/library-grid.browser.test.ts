@@ -1,11 +1,15 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
+import { markFromTile } from '#core/app/screen-memory.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { device } from '#core/tv/device.ts'
+import * as engine from '#core/tv/engine.ts'
+import { useEngine } from '#core/tv/focus.ts'
 import type { LibraryItem, LibraryItemsPage } from '../records.ts'
 
 await i18n.ready()
@@ -170,4 +174,41 @@ test('what cannot be listed says why and what to do', async () => {
   await expect.element(getByRole('alert')).toHaveTextContent('The library could not be loaded.')
   router.go('/library/music')
   await expect.element(getByText('Nothing here yet')).toBeVisible()
+})
+
+test('a filter that could not be applied stays in reach, and the next try leads on to the titles', async () => {
+  const facets = { genres: ['Drama', 'Western'], years: [] }
+  let found: unknown = refusal(500, 'internal')
+  answerApi({
+    [LIBRARIES]: libraries,
+    [items('f')]: page([film('a')], { facets }),
+    [items('f', '&genre=Drama')]: () => found,
+  })
+  const { container, getByRole } = await open('/library/films')
+  await getByRole('button', { name: 'Genres' }).click()
+  const drama = getByRole('button', { name: 'Drama' })
+  await drama.click()
+  await expect.element(getByRole('alert')).toBeVisible()
+  expect(document.activeElement).toBe(drama.element())
+  found = page([film('b')], { facets })
+  await getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => document.activeElement).toBe(container.querySelector('[data-id=b]') ?? undefined)
+})
+
+test('a remote comes back to the tile that led away, whatever was opened from there', async () => {
+  useEngine(engine)
+  const layout: { tv: boolean } = device
+  layout.tv = true
+  onTestFinished(() => {
+    layout.tv = false
+  })
+  answerApi({ [LIBRARIES]: libraries, [items('f')]: page(many), [items('s')]: page([film('Series')]) })
+  const { container, names } = await open('/library/films')
+  await vi.waitFor(() => expect(names()).toContain('film 2'))
+  markFromTile('film 2')
+  router.go('/library/series')
+  await vi.waitFor(() => expect(names()).toEqual(['Series']))
+  markFromTile('elsewhere')
+  history.back()
+  await vi.waitFor(() => expect(document.activeElement).toBe(container.querySelector('[data-id="film 2"]')))
 })

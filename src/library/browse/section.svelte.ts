@@ -23,6 +23,8 @@ interface Listing {
   library: string
   view: LibraryView
   list: TitleList
+  /** Of the listing before, if it showed the same library. */
+  offered: LibraryItemsPage | undefined
   /** The profile and sign-in it was read for. */
   scope: string
   /** What of the requests it already shows. */
@@ -45,6 +47,10 @@ hub.listen((message) => {
 /** A requested title is known by its catalogue reference until it has arrived. */
 export const keyOf = (item: LibraryItem): string => item.catalog_ref || item.id
 
+interface Left extends PagedSnapshot<LibraryItem, LibraryItemsPage> {
+  opened: unknown
+}
+
 /** What the library screen lists, and where the reader was in it. */
 export class Section {
   libraries = $state.raw<Library[]>()
@@ -54,6 +60,8 @@ export class Section {
   #before = $state.raw<TitleList>()
   /** Kept by the screen: when it goes, the page has already moved. */
   scrollY = 0
+  /** The tile that led away. Titles open others, so the listing has to keep its own. */
+  opened: unknown
 
   #holdFocus: () => () => Promise<void>
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -74,6 +82,11 @@ export class Section {
     return this.#before !== undefined
   }
 
+  /** What the filters offer. It outlives a change that fails, or the filter that was pressed would go. */
+  get offer(): LibraryItemsPage | undefined {
+    return this.list?.first ?? this.#listing?.offered
+  }
+
   async loadLibraries(afresh = false): Promise<void> {
     this.librariesError = undefined
     try {
@@ -83,20 +96,21 @@ export class Section {
     }
   }
 
-  /** Lists what the address asks for. Answers how far down a remembered listing was left; nothing new answers nothing. */
-  show({ kind, library, query }: Place): { scrollY: number; remembered: boolean } | undefined {
+  /** Lists what the address asks for. Answers where a remembered listing was left; nothing new answers nothing. */
+  show({ kind, library, query }: Place): { scrollY: number; opened: unknown } | undefined {
     const key = `${kind}|${queryKey(library.id, query)}`
     const scope = scopeKey()
     const old = this.#listing
     // Only the entry of the history that showed it brings a listing back: a link opens it anew.
     const known = history.state?.orvanBrowse === key
     if (known && old?.key === key && old.scope === scope) return
-    const left = known ? recallScreen<PagedSnapshot<LibraryItem, LibraryItemsPage>>(key) : undefined
+    const left = known ? recallScreen<Left>(key) : undefined
     history.replaceState({ ...history.state, orvanBrowse: key }, '')
 
     const asked = libraryItemsQuery(query)
     const list: TitleList = new PagedList((cursor) => createLibraryApi().items(library.id, asked, cursor), keyOf)
     const shown = this.list
+    const offered = old?.library === library.id ? this.offer : undefined
     this.#before = !left && old?.kind === kind && shown?.first ? shown : undefined
     this.#listing = {
       key,
@@ -104,6 +118,7 @@ export class Section {
       library: library.id,
       view: query.view,
       list,
+      offered,
       scope,
       revision: left?.requestRevision ?? revision,
     }
@@ -117,7 +132,7 @@ export class Section {
       })
     }
     this.scrollY = left?.scrollY ?? 0
-    return { scrollY: this.scrollY, remembered: left !== undefined }
+    return { scrollY: this.scrollY, opened: left?.snapshot.opened }
   }
 
   /** The section has no library. */
@@ -129,11 +144,12 @@ export class Section {
   remember(): void {
     const snapshot = this.#listing?.list.snapshot()
     if (!this.#listing || !snapshot || this.#listing.scope !== scopeKey()) return
-    rememberScreen(this.#listing.key, snapshot, this.scrollY, this.#listing.revision)
+    const left: Left = { ...snapshot, opened: this.opened }
+    rememberScreen(this.#listing.key, left, this.scrollY, this.#listing.revision)
   }
 
-  more = (force = false): void => void this.#listing?.list.more(force)
-  retry = (): void => void this.#listing?.list.load()
+  more = async (force = false): Promise<void> => this.#listing?.list.more(force)
+  retry = async (): Promise<void> => this.#listing?.list.load()
 
   /** Follows what happens to requested titles; answers how to stop. */
   follow(): () => void {

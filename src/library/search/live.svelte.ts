@@ -35,7 +35,11 @@ export class LiveSearch {
     else this.#timer = setTimeout(() => void this.#start(q), PAUSE_MS)
   }
 
-  retry = (): void => this.set(this.#text, true)
+  retry = (): Promise<void> => {
+    this.cancel()
+    this.loading = true
+    return this.#start(this.#text)
+  }
 
   cancel(): void {
     clearTimeout(this.#timer)

@@ -154,3 +154,20 @@ test('coming back from a title finds the results as they were', async () => {
   const again = await open({ [path('ab')]: () => deferred().promise })
   await vi.waitFor(() => expect(again.names()).toEqual(['Abbey']))
 })
+
+test('removing recent searches by keyboard goes from one to the next, and never loses the focus', async () => {
+  const items = ['lighthouse', 'fox'].map((q) => ({ id: q, q, at: '' }))
+  const screen = await open({
+    'GET /search/recent': { items },
+    'DELETE /search/recent/lighthouse': undefined,
+    'DELETE /search/recent/fox': undefined,
+  })
+  const remove = (q: string) => screen.getByRole('button', { name: `Remove ${q} from recent searches` })
+  await expect.element(remove('lighthouse')).toBeVisible()
+  remove('lighthouse').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(remove('fox')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(remove('fox')).not.toBeInTheDocument()
+  await expect.poll(() => document.activeElement?.textContent?.trim()).toBe('Drama')
+})
