@@ -61,6 +61,17 @@ export class CleanupBoard {
     return this.#list.load()
   }
 
+  /** For whoever looks at a title and comes back. */
+  snapshot() {
+    const { view, params, sort, showProtected, override, selection } = this
+    return { chosen: { view, params, sort, showProtected, override, selection }, list: this.#list.value }
+  }
+
+  resume({ chosen, list }: ReturnType<CleanupBoard['snapshot']>): void {
+    Object.assign(this, chosen)
+    if (list) this.#list.set(list)
+  }
+
   async #read(signal: AbortSignal) {
     const { view, params, sort } = this
     try {

@@ -1,8 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
+import { device } from '#core/tv/device.ts'
+import * as engine from '#core/tv/engine.ts'
+import { focus, useEngine } from '#core/tv/focus.ts'
 import { AdminStore } from '../store.svelte.ts'
 import Jobs from './Jobs.svelte'
 
@@ -52,4 +55,24 @@ test('a job that ends by itself leaves the focus on its row, or on a neighbour w
   answers['GET /admin/jobs?limit=50'] = { items: [job('first', 'done')] }
   poll()
   await expect.element(page.getByRole('listitem').first()).toHaveFocus()
+})
+
+test('the remote keeps its place on a job that is read anew', async () => {
+  await i18n.ensure('admin')
+  Object.assign(device, { tv: true })
+  onTestFinished(() => void Object.assign(device, { tv: false }))
+  useEngine(engine)
+  const answers = { 'GET /admin/jobs?limit=50': { items: [job('first', 'done'), job('second', 'done')] } }
+  answerApi(answers)
+  await render(Jobs, { store: new AdminStore() })
+  const row = page.getByRole('listitem').last()
+  await expect.element(row).toHaveTextContent('second')
+  row.element().focus()
+  const stop = focus.current
+  expect(stop).toBeDefined()
+
+  answers['GET /admin/jobs?limit=50'] = { items: [job('first', 'done'), { ...job('second', 'done'), attempts: 7 }] }
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.element(row).toHaveTextContent('7 attempts')
+  expect(focus.current).toBe(stop)
 })

@@ -71,3 +71,12 @@ test('a provider that is turned off while its form is open stays off', async () 
   await button('Turn off Lantern').click()
   await expect.element(page.getByRole('checkbox')).not.toBeChecked()
 })
+
+test('a provider that is deleted takes its open form along', async () => {
+  await open({ 'DELETE /admin/oidc-providers/lantern': undefined })
+  await button('Edit Lantern').click()
+  await expect.element(page.getByLabelText('Scopes')).toBeVisible()
+  await button('Delete Lantern').click()
+  await button('Delete for good').click()
+  await expect.element(page.getByLabelText('Scopes')).not.toBeInTheDocument()
+})

@@ -79,7 +79,11 @@ export class Providers {
   }
 
   remove(id: string): Promise<void> {
-    return this.#act(id, () => this.#api.deleteOidcProvider(id))
+    return this.#act(id, async () => {
+      await this.#api.deleteOidcProvider(id)
+      // Its form has nothing left to save.
+      if (this.editing === id) this.close()
+    })
   }
 
   async #act(id: string, action: () => Promise<unknown>): Promise<void> {

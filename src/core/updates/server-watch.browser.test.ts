@@ -5,6 +5,7 @@ import { activeProfile, type Profile, profileState } from '../app/profiles.svelt
 import { router } from '../app/router.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
 import { nativeApps } from './native-apps.svelte.ts'
+import { serverUpdate } from './server-update.svelte.ts'
 import { IDLE_MS, read, startServerWatch, UPDATING_MS } from './server-watch.ts'
 
 let meta: Partial<ServerMeta> | undefined
@@ -54,6 +55,10 @@ it('reads more often while the server updates itself, and says so', async () => 
   meta = { updating: true }
   await pass(1)
   expect([reads, bar()]).toEqual([2, expect.stringContaining('Orvan is being updated.')])
+  serverUpdate.onScreen = true
+  await pass(0)
+  expect(bar()).toBe('')
+  serverUpdate.onScreen = false
   await pass(UPDATING_MS)
   meta = {}
   await pass(UPDATING_MS)
