@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { it } from './app.ts'
-import { press } from './remote.ts'
+import { focusIsOn, press } from './remote.ts'
 
 /** Waits until the control of that name has the focus. */
 const focused = (page: Page, name: string) =>
@@ -63,6 +63,18 @@ it('the card of a start that failed is pressed with the remote', async ({ house,
   expect(await page.$eval('html', ({ lang, dataset }) => [lang, dataset.device])).toEqual(['en', 'tv'])
   await press(page, 'ArrowDown', 'Enter')
   await focused(page, 'Home')
+})
+
+it('deleting a profile leaves the remote among the others', async ({ visit }) => {
+  const page = await visit({ as: 'anna@orvan.test', device: 'tv' })
+  await page.goto('settings')
+  const profiles = page.getByRole('region', { name: 'Profiles' }).getByRole('button', { name: /^Edit / })
+  await profiles.last().press('Enter')
+  const editor = page.getByRole('dialog')
+  await editor.getByRole('button', { name: /^Delete/ }).press('Enter')
+  await editor.getByRole('button', { name: /^Delete/ }).press('Enter')
+  await editor.waitFor({ state: 'detached' })
+  await focusIsOn(profiles.first())
 })
 
 describe('the TV layout on trial', () => {

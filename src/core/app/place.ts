@@ -32,12 +32,14 @@ async function returnTo({ scrollY, snapshot: { turned, focused, row } }: Remembe
   for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
   scrollTo(0, scrollY)
   if (!focused || focus.focusItem(focused)) return
-  // Grids draw their cards once they know where they are.
+  focusLastCard(strips()[row])
+  let moved = false
+  addEventListener('keydown', () => (moved = true), { capture: true, once: true })
+  // Grids draw their cards once they know where they are. Who presses a key meanwhile has gone on.
   for (let frame = 0; frame < 20; frame++) {
     await new Promise(requestAnimationFrame)
-    if (focus.focusItem(focused)) return
+    if (moved || focus.focusItem(focused)) return
   }
-  focusLastCard(strips()[row])
 }
 
 /** For a screen while it is created: it is found again as it was left. Answers whether it comes back just now. */

@@ -40,3 +40,10 @@ test('after a pressed control has gone, the remote goes on with what is there no
   expect(document.activeElement?.textContent).toBe('Top')
   for (const { destroy } of registered) destroy()
 })
+
+test('what stands in a stop rests on that, or the next arrow would only lead there', async () => {
+  Object.assign(device, { tv: true })
+  document.body.innerHTML = '<section data-stop tabindex="-1"><div>Recent errors</div></section>'
+  await restFocusOn(document.querySelector('div'))
+  expect(document.activeElement?.tagName).toBe('SECTION')
+})

@@ -45,10 +45,12 @@ function makeStop(place: HTMLElement) {
 export async function restFocusOn(place: HTMLElement | null | undefined): Promise<void> {
   await tick()
   if (!place || !focusIsLost()) return
-  place.tabIndex = -1
   // A place that went with its focus never lost it.
   endRest()
-  if (device.tv && !place.hasAttribute('data-stop')) makeStop(place)
+  const stop = device.tv && place.closest<HTMLElement>('[data-stop]')
+  if (stop) return stop.focus()
+  place.tabIndex = -1
+  if (device.tv) makeStop(place)
   place.focus({ preventScroll: !device.tv })
 }
 
