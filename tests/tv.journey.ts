@@ -111,9 +111,14 @@ describe('the TV layout on trial', () => {
     await tryTv(page)
     await press(page, 'ArrowRight', 'Enter')
     await page.getByRole('dialog').waitFor({ state: 'detached' })
+    // A reload would cut off the page's word to the server.
+    await expect
+      .poll(async () => {
+        const { items } = await (await page.request.get('api/v1/devices')).json()
+        return items.find((device: { current: boolean }) => device.current).kind
+      })
+      .toBe('tv')
     await page.reload()
     await kind(page, 'tv')
-    const { items } = await (await page.request.get('api/v1/devices')).json()
-    expect(items.find((device: { current: boolean }) => device.current).kind).toBe('tv')
   })
 })
