@@ -74,7 +74,7 @@ provideFeatures({
   musicHost: () => import('./playback/music/bar/MusicHost.svelte'),
   musicEngine: () => import('./playback/music/engine/engine.ts'),
   downloadsScreen: () => import('./offline/downloads/Downloads.svelte'),
-  offlineShelf: () => import('./offline/shelf/Shelf.svelte'),
+  offlineShelf: () => import('./library/shelf/Shelf.svelte'),
   offlineManager: async () => (await import('./offline/offline.svelte.ts')).offline,
   bell: () => import('./notifications/bell/Bell.svelte'),
   pushSync: () => import('./notifications/push-sync.ts'),

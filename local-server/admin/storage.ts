@@ -13,8 +13,8 @@ import { type Household, iso } from '../household.ts'
 import type { Library } from '../library/library.ts'
 import { page } from '../library/pages.ts'
 import { DAY, type Entry } from '../library/titles/entries.ts'
-import { titlesOf, totalBytes } from '../upkeep/files.ts'
 import { insistOn, outOfRange } from './fields.ts'
+import { titlesOf, totalBytes } from './files.ts'
 
 interface Place extends LocationBody {
   kind: ServerStorageKind

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { parseSubtitles } from '#core/media/cues.ts'
 import type { HomeRow } from '#library/records.ts'
 import type { PlaybackPlan } from '#playback/records.ts'
-import { parseSubtitles } from '#playback/subtitles/cues.ts'
 import { type LocalServer, startServer } from '../server.ts'
 
 let server: LocalServer

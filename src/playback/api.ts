@@ -1,5 +1,5 @@
 import { type ApiClient, api, call } from '#core/api/client.ts'
-import type { PlaybackApi } from './core/plan.ts'
+import type { PlaybackApi } from './engine/plan.ts'
 import type { PlaybackExchanges } from './exchanges.ts'
 
 /** Playback planned by the server. */

@@ -8,7 +8,7 @@ import { type Account, session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
-import { PROTECTION_PATH } from '../protection/status.ts'
+import { PROTECTION_PATH } from '../protection-status.ts'
 import type { EmailStatus, Profile, SecurityStatus } from '../records.ts'
 import AccountEntry from './AccountEntry.svelte'
 

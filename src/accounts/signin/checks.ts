@@ -1,5 +1,5 @@
 import { ApiError, type Message } from '#core/api/errors.ts'
-import { emailPattern } from '../email-pattern.ts'
+import { emailPattern } from '#core/plain/email-pattern.ts'
 
 export function checkEmail(value: string): Message | undefined {
   const email = value.trim()

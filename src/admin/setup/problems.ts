@@ -1,5 +1,5 @@
-import { emailPattern } from '#accounts/email-pattern.ts'
 import type { Message } from '#core/api/errors.ts'
+import { emailPattern } from '#core/plain/email-pattern.ts'
 import type { ServiceId } from '../services/records.ts'
 import type { AdminDraft, LibraryFolder, ServiceDraft } from './draft.ts'
 import { storageKinds } from './tables.ts'

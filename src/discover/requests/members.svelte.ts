@@ -1,7 +1,7 @@
+import { personName } from '#accounts/people.ts'
 import type { RequestRules, Share } from '#accounts/records.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
-import { personName } from '#social/people.ts'
 import { sharingApi } from '#social/sharing/api.ts'
 import { withRequests } from '../rule-choices.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { cleanupKind, deleteTarget } from '#admin/cleanup/delete-title/target.ts'
 import { type ItemMenuContext, isResumable, itemActions } from './actions.ts'
-import { cleanupKind, deleteTarget } from './cleanup.ts'
 import { type MenuSubject, toMenuSubject } from './subject.ts'
 import { isWatched, watchedBadge } from './watched.ts'
 

@@ -4,13 +4,13 @@ import { render } from 'vitest-browser-svelte'
 import { takeTileTarget } from '#core/app/screen-memory.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
+import Card from '#discover/CatalogueCard.svelte'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
 import { setWatchedOverride } from '../actions/overrides.svelte.ts'
+import Tile from '../LibraryCard.svelte'
 import type { LibraryItem } from '../records.ts'
-import Card from './Card.svelte'
 import DownloadStatePill from './DownloadStatePill.svelte'
-import Tile from './Tile.svelte'
 
 await i18n.ready()
 await i18n.ensure('browse', 'discover')

@@ -15,7 +15,7 @@ import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
 import ItemMenu from './ItemMenu.svelte'
 
 const sheet = vi.hoisted(() => vi.fn())
-vi.mock('#playback/devices/HandoffSheet.svelte', () => ({ default: sheet }))
+vi.mock('#playback/HandoffSheet.svelte', () => ({ default: sheet }))
 
 await i18n.ready()
 await i18n.ensure('browse', 'social', 'discover')

@@ -164,16 +164,19 @@ export class Menu {
           title: { ref: subject.catalogue?.ref ?? '', name, kind: requestKind(subject) },
         })
       case 'list':
-        return this.#show(() => import('./ListsSheet.svelte'), { id, name })
+        return this.#show(() => import('#social/menu/ListsSheet.svelte'), { id, name })
       case 'recommend':
-        return this.#show(() => import('./RecommendSheet.svelte'), { id, name })
+        return this.#show(() => import('#social/menu/RecommendSheet.svelte'), { id, name })
       case 'share':
-        return this.#show(() => import('./ShareSheet.svelte'), {
+        return this.#show(() => import('#social/menu/ShareSheet.svelte'), {
           ...{ id, name, scope: request.scope ?? [] },
           watchable: kind === 'film' || kind === 'episode' || kind === 'series',
         })
       case 'delete':
-        return this.#show(() => import('./DeleteSheet.svelte'), { subject, onchange: request.onchange })
+        return this.#show(() => import('#admin/cleanup/delete-title/DeleteSheet.svelte'), {
+          subject,
+          onchange: request.onchange,
+        })
       case 'download': {
         if (this.downloaded) return this.#step(() => this.#go('/trip'))
         if (kind === 'series') return this.#show(() => import('#offline/RuleSheet.svelte'), { seriesId: id, name })
@@ -190,7 +193,7 @@ export class Menu {
       case 'device':
         return this.#try(async () => {
           const chosen = await handoffChoice(subject)
-          await this.#open(() => import('#playback/devices/HandoffSheet.svelte'), { chosen })
+          await this.#open(() => import('#playback/HandoffSheet.svelte'), { chosen })
         })
     }
   }

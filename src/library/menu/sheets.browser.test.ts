@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
+import DeleteSheet from '#admin/cleanup/delete-title/DeleteSheet.svelte'
 import type { CleanupFlag, CleanupPreview } from '#admin/cleanup/records.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import ListsSheet from '#social/menu/ListsSheet.svelte'
+import RecommendSheet from '#social/menu/RecommendSheet.svelte'
 import type { MenuSubject } from '../actions/subject.ts'
-import DeleteSheet from './DeleteSheet.svelte'
-import ListsSheet from './ListsSheet.svelte'
-import RecommendSheet from './RecommendSheet.svelte'
 
 await i18n.ready()
 await i18n.ensure('browse', 'social', 'admin')

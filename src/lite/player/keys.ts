@@ -1,4 +1,4 @@
-import type { RemoteCommand } from '#playback/devices/messages.ts'
+import type { RemoteCommand } from '#playback/messages.ts'
 
 const skip = (delta_s: number): RemoteCommand => ({ action: 'skip', delta_s })
 

@@ -1,5 +1,5 @@
 import type { NowPlayingInfo } from '#core/hub/messages.ts'
-import type { RemoteCommand } from '#playback/devices/messages.ts'
+import type { RemoteCommand } from '#playback/messages.ts'
 import { listen } from '../dom.ts'
 import type { StartResult } from '../host.ts'
 import type { Translate } from '../i18n.ts'

@@ -1,4 +1,4 @@
-import type { Handoff } from '#playback/devices/messages.ts'
+import type { Handoff } from '#playback/messages.ts'
 import type { PlaybackPlan, PlaybackProgress, PlaybackStartRequest, PlaybackStop } from '#playback/records.ts'
 import type { StartResult } from '../host.ts'
 import { tryRequest } from '../server/requests.ts'

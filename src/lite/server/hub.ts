@@ -1,7 +1,7 @@
 import type { DeviceCapabilities } from '#accounts/records.ts'
 import { reconnectDelay } from '#core/hub/connection.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
-import { type HandoffReason, readCommand, readHandoff } from '#playback/devices/messages.ts'
+import { type HandoffReason, readCommand, readHandoff } from '#playback/messages.ts'
 import { API, inAndroidShell } from '../client.ts'
 import { canPlay, liteCaps } from '../player/caps.ts'
 import type { LitePlayer } from '../player/player.ts'

@@ -1,6 +1,6 @@
 import { sleep } from '#core/plain/sleep.ts'
 import { writeFile, writeHandle } from '#core/platform/browser/handles.ts'
-import { saveLink } from '../save-link.ts'
+import { saveLink } from '#core/ui/save-link.ts'
 
 /** Browsers drop downloads that come too close together. */
 const BETWEEN_DOWNLOADS_MS = 400

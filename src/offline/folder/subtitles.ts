@@ -1,4 +1,4 @@
-import { parseSubtitles, type SubtitleCue } from '#playback/subtitles/cues.ts'
+import { parseSubtitles, type SubtitleCue } from '#core/media/cues.ts'
 
 export function cueTime(seconds: number, separator: string): string {
   // Rounded as a whole: a fraction rounded alone may reach a thousand.

@@ -1,5 +1,5 @@
-import { browserMediaProbe } from '#playback/core/browser-probe.ts'
-import { probeMediaCaps } from '#playback/core/capabilities.ts'
+import { browserMediaProbe } from '#core/media/browser-probe.ts'
+import { probeMediaCaps } from '#core/media/capabilities.ts'
 import type { MediaCaps } from '#playback/records.ts'
 
 export const streamCaps = (): Promise<MediaCaps> => probeMediaCaps(browserMediaProbe(document.createElement('video')))

@@ -1,6 +1,6 @@
+import { fetchServerText } from '#core/media/server-media.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import { playbackApi } from '#playback/api.ts'
-import { fetchServerText } from '#playback/core/server-media.ts'
 import type { PlanSubtitleTrack } from '#playback/records.ts'
 import type { DownloadRecord, StoredSubtitle } from '../records.ts'
 import { streamCaps } from './device.ts'

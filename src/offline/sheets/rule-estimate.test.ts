@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SeasonEpisodes } from '#library/seasons.ts'
+import type { SeasonEpisodes } from '#library/api/seasons.ts'
 import { ruleEpisodes, ruleEstimate, upcomingEpisodes } from './rule-estimate.ts'
 
 const season = (season_number: number | undefined, ...runtimes: number[]): SeasonEpisodes => ({

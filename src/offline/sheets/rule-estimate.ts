@@ -1,4 +1,4 @@
-import type { SeasonEpisodes } from '#library/seasons.ts'
+import type { SeasonEpisodes } from '#library/api/seasons.ts'
 import { bytesPerSecond, offeredPresets } from '../presets.ts'
 import type { OfflinePresets } from '../records.ts'
 

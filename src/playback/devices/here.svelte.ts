@@ -2,10 +2,10 @@ import { router } from '#core/app/router.svelte.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
 import type { NowPlayingInfo } from '#core/hub/messages.ts'
 import { playPath } from '#core/ui/text.ts'
-import type { PlaybackStatus } from '../core/playback.ts'
+import type { PlaybackStatus } from '../engine/playback.ts'
+import { type Handoff, queueWindow } from '../messages.ts'
 import { music } from '../music/music.ts'
 import { musicState } from '../music/state.svelte.ts'
-import { type Handoff, queueWindow } from './messages.ts'
 
 /* What plays on this page, and how it leaves and comes. */
 

@@ -1,6 +1,6 @@
 import { hub } from '#core/hub/hub.svelte.ts'
+import { finite, type Handoff, type HandoffReason, readHandoff } from '../messages.ts'
 import { isBusyHere, leavePlayer, localHandoff, resumeHere } from './here.svelte.ts'
-import { finite, type Handoff, type HandoffReason, readHandoff } from './messages.ts'
 import { OFFER_S } from './outgoing.svelte.ts'
 import { remoteDevices } from './remote-devices.svelte.ts'
 import { startHandoff } from './start-handoff.ts'

@@ -1,8 +1,8 @@
 import { hub } from '#core/hub/hub.svelte.ts'
+import { type Handoff, type HandoffReason, handoffReason, refusalReason } from '../messages.ts'
 import type { HandoffChoice } from '../records.ts'
 import { type LocalPlayback, leavePlayer, localHandoff, resumeHere, stopHere } from './here.svelte.ts'
 import { messageId } from './ids.ts'
-import { type Handoff, type HandoffReason, handoffReason, refusalReason } from './messages.ts'
 
 export const OFFER_S = 30
 

@@ -1,8 +1,8 @@
 import { router } from '#core/app/router.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
+import { estimatedPosition, type Handoff, type RemoteCommand } from '../messages.ts'
 import { continueMusic, continueVideo, loadHost } from './here.svelte.ts'
 import { messageId } from './ids.ts'
-import { estimatedPosition, type Handoff, type RemoteCommand } from './messages.ts'
 import { type PlayingDevice, remoteDevices } from './remote-devices.svelte.ts'
 import { waitFor } from './wait-for.ts'
 

@@ -7,7 +7,7 @@ import type { Device } from '#accounts/records.ts'
 import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { type DevicePresence, hub } from '#core/hub/hub.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
-import HandoffSheet from './HandoffSheet.svelte'
+import HandoffSheet from '../HandoffSheet.svelte'
 import { startRemote } from './remote.svelte.ts'
 import { remoteDevices } from './remote-devices.svelte.ts'
 

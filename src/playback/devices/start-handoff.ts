@@ -1,7 +1,7 @@
 import { router } from '#core/app/router.svelte.ts'
+import type { Handoff, HandoffReason } from '../messages.ts'
 import { musicState } from '../music/state.svelte.ts'
 import { continueMusic, continueVideo } from './here.svelte.ts'
-import type { Handoff, HandoffReason } from './messages.ts'
 import { waitFor } from './wait-for.ts'
 
 async function startVideo(handoff: Handoff, limitMs: number): Promise<HandoffReason | undefined> {

@@ -1,4 +1,4 @@
-import type { SubtitleCue } from './cues.ts'
+import type { SubtitleCue } from '#core/media/cues.ts'
 import { type ResolvedSubtitleStyle, type SubtitleSlot, subtitleEdge, subtitleStyleProps } from './style.ts'
 
 /** The lines of one subtitle as they lie over the picture. */

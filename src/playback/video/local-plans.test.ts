@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { networkError } from '#core/api/errors.ts'
 import type { DownloadRecord, LocalPlayback } from '#offline/records.ts'
 import { downloadRecord } from '#offline/testing.ts'
-import type { PlaybackApi } from '../core/plan.ts'
-import { aPlan } from '../core/testing.ts'
+import type { PlaybackApi } from '../engine/plan.ts'
+import { aPlan } from '../engine/testing.ts'
 import { localPlanApi } from './local-plans.ts'
 
 const device = { video_codecs: [], audio_codecs: [], containers: [] }

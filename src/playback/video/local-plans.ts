@@ -1,7 +1,7 @@
 import { hasCode } from '#core/api/errors.ts'
 import { randomId } from '#core/plain/random-id.ts'
 import type { DownloadRecord, LocalPlayback, WatchOperation } from '#offline/records.ts'
-import type { PlaybackApi } from '../core/plan.ts'
+import type { PlaybackApi } from '../engine/plan.ts'
 import type { PlanSubtitleTrack, PlaybackPlan, PlaybackProgress, PlaybackStartRequest } from '../records.ts'
 
 const YEAR_S = 31_536_000

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
-import type { PlaybackOpenOptions, PlaybackSnapshot } from '../core/playback.ts'
-import { aPlan } from '../core/testing.ts'
+import type { PlaybackOpenOptions, PlaybackSnapshot } from '../engine/playback.ts'
+import { aPlan } from '../engine/testing.ts'
 import type { VideoPlayer } from './player.ts'
 
 export const aSnapshot = (more: Partial<PlaybackSnapshot> = {}): PlaybackSnapshot => ({

@@ -1,6 +1,6 @@
 import { type ApiClient, CLIENT, call, createApiClient, fetchPage } from '#core/api/client.ts'
 import { serverBase } from '#core/app/server.ts'
-import type { PlaybackApi } from '#playback/core/plan.ts'
+import type { PlaybackApi } from '#playback/engine/plan.ts'
 import type { GuestExchanges } from './exchanges.ts'
 
 /** The calls of one public link. A client of their own keeps an account's sign-in out of them, and them out of it. */

@@ -1,7 +1,7 @@
+import { sortPeople } from '#accounts/people.ts'
 import type { Share } from '#accounts/records.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
-import { sortPeople } from '../people.ts'
 import { sharingApi } from './api.ts'
 import { isForbidden, sharingRefusal } from './errors.ts'
 import { pendingInvites, renewalOf } from './invites.ts'

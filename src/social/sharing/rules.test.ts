@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { isOnline, sortPeople } from '#accounts/people.ts'
 import { ApiError, type FieldError } from '#core/api/errors.ts'
-import { isOnline, sortPeople } from '../people.ts'
 import { nothingShare } from '../shares.ts'
 import { capChip, shareChips } from './chips.ts'
 import { emailRefusal } from './errors.ts'

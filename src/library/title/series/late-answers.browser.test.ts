@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
-import type { SeasonEpisodes } from '../../seasons.ts'
+import type { SeasonEpisodes } from '../../api/seasons.ts'
 import type { Title } from '../title.svelte.ts'
 import { Series } from './series.svelte.ts'
 

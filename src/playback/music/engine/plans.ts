@@ -1,9 +1,9 @@
 import { ApiError, createPageClient } from '#core/api/client.ts'
+import { browserMediaProbe } from '#core/media/browser-probe.ts'
+import { probeMediaCaps } from '#core/media/capabilities.ts'
 import { sleep } from '#core/plain/sleep.ts'
 import { playbackApi } from '../../api.ts'
-import { browserMediaProbe } from '../../core/browser-probe.ts'
-import { probeMediaCaps } from '../../core/capabilities.ts'
-import { type PlaybackApi, startRequest } from '../../core/plan.ts'
+import { type PlaybackApi, startRequest } from '../../engine/plan.ts'
 import type { MediaCaps, PlaybackPlan } from '../../records.ts'
 import { musicBandwidth } from './bandwidth.ts'
 

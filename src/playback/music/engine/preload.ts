@@ -1,5 +1,5 @@
+import { fetchServerMedia } from '#core/media/server-media.ts'
 import { DeadlineError, withDeadline } from '#core/plain/deadline.ts'
-import { fetchServerMedia } from '../../core/server-media.ts'
 import { localTrackPlan } from '../local-queue.ts'
 import { musicState } from '../state.svelte.ts'
 import { sampleMusicBandwidth } from './bandwidth.ts'

@@ -1,5 +1,5 @@
+import { probeMediaStatus } from '#core/media/server-media.ts'
 import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
-import { probeMediaStatus } from '../../core/server-media.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import { musicState } from '../state.svelte.ts'
 import { musicBandwidth, storeMusicBandwidth } from './bandwidth.ts'

@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import texts from '#catalogues/player/en.json' with { type: 'json' }
 import { formatMessage } from '#core/i18n/format.ts'
-import type { PlaybackSnapshot } from '../../core/playback.ts'
-import { aPlan } from '../../core/testing.ts'
+import type { PlaybackSnapshot } from '../../engine/playback.ts'
+import { aPlan } from '../../engine/testing.ts'
 import type { PlanVersion } from '../../records.ts'
+import { versionName } from '../../versions.ts'
 import type { MenuSection } from '../menu.ts'
-import { versionName } from '../versions.ts'
 import { qualityMenu, qualityNow, tracksMenu, type Wording } from './menus.ts'
 
 const wording: Wording = {

@@ -1,10 +1,10 @@
 import { channelLayout, languageName } from '#core/ui/text.ts'
-import type { PlaybackController } from '../../core/controller.ts'
-import type { PlaybackSnapshot } from '../../core/playback.ts'
-import type { Quality, QualityOption } from '../../core/quality.ts'
+import type { PlaybackController } from '../../engine/controller.ts'
+import type { PlaybackSnapshot } from '../../engine/playback.ts'
+import type { Quality, QualityOption } from '../../engine/quality.ts'
 import type { PlanAudioTrack, PlanSubtitleTrack, ServerMessage } from '../../records.ts'
+import { versionLine, versionMenu } from '../../versions.ts'
 import { joined, type MenuOption, type MenuSection, type Translate } from '../menu.ts'
-import { versionLine, versionMenu } from '../versions.ts'
 
 /** What the menus need of the language. */
 export interface Wording {

@@ -1,0 +1,88 @@
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import type { MenuSubject } from '#library/actions/subject.ts'
+import { createLibraryApi } from '#library/api/library.ts'
+import { cleanupApi } from '../api.ts'
+import type { AutomationApp, CleanupPreview, CleanupRequestItem, CleanupTargets } from '../records.ts'
+import { libraryManagerByKind } from '../tables.ts'
+import { cleanupKind, deleteTarget } from './target.ts'
+
+export const SCHEDULE_DAYS = 14
+
+/** Removing a title, or a part of it, from the library. */
+export class Deletion {
+  preview = $state.raw<CleanupPreview>()
+  /** Episodes or tracks that go; unknown when nobody could count them. */
+  count = $state<number>()
+  loadFailed = $state(false)
+  confirmed = $state(false)
+  override = $state(false)
+  busy = $state(false)
+  failed = $state(false)
+  done = $state<'deleting' | 'scheduled'>()
+
+  readonly kind: ReturnType<typeof cleanupKind>
+  readonly manager: AutomationApp
+  readonly #target: CleanupRequestItem
+
+  readonly connected = $derived.by(() => this.preview?.automation[this.manager] === true)
+  readonly blocked = $derived((this.preview?.blocked.length ?? 0) > 0)
+  readonly ready = $derived(!this.busy && this.confirmed && this.connected && (!this.blocked || this.override))
+
+  constructor(
+    readonly subject: MenuSubject,
+    readonly onchange: (() => void) | undefined,
+  ) {
+    this.kind = cleanupKind(subject)
+    this.manager = libraryManagerByKind[this.kind]
+    this.#target = deleteTarget(subject)
+  }
+
+  async load(): Promise<void> {
+    try {
+      await i18n.ensure('admin')
+      const [preview, whole] = await Promise.all([
+        cleanupApi().preview({ items: [this.#target], override: false }),
+        this.#countWhole(),
+      ])
+      const { seasons, leaves } = this.#target
+      this.count = leaves ? (preview.items[0]?.leaf_count ?? leaves.length) : seasons ? this.subject.childCount : whole
+      this.preview = preview
+    } catch (error) {
+      console.error('deletion', error)
+      this.loadFailed = true
+    }
+  }
+
+  /** Of a series or an album that goes as a whole. */
+  async #countWhole(): Promise<number | undefined> {
+    const { id, kind } = this.subject
+    if (kind !== 'series' && kind !== 'album') return
+    const item = await createLibraryApi()
+      .item(id)
+      .catch(() => undefined)
+    return kind === 'series' ? item?.episode_count : item?.child_count
+  }
+
+  delete = (): Promise<void> =>
+    this.#act('deleting', (targets) =>
+      cleanupApi().apply({ ...targets, action: 'delete', confirm: true, dry_run: false }),
+    )
+
+  schedule = (): Promise<void> =>
+    this.#act('scheduled', (targets) => cleanupApi().scheduleItems({ ...targets, days: SCHEDULE_DAYS }))
+
+  async #act(done: 'deleting' | 'scheduled', work: (targets: CleanupTargets) => Promise<unknown>): Promise<void> {
+    if (!this.ready) return
+    this.busy = true
+    this.failed = false
+    try {
+      await work({ items: [this.#target], override: this.override })
+      this.done = done
+      this.onchange?.()
+    } catch (error) {
+      console.error('deletion', error)
+      this.failed = true
+    }
+    this.busy = false
+  }
+}

@@ -1,0 +1,86 @@
+import type { Action } from 'svelte/action'
+import type { ItemMenuRequest } from '#library/actions/subject.ts'
+import { openItemMenu } from './item-menu.svelte.ts'
+
+const HOLD_MS = 500
+const STEADY_PX = 10
+/** The platform may send its own menu event for the press that has just opened ours. */
+const PAUSE_MS = 600
+
+/** Opens the item menu from a card: a held finger, a right click, or the menu key. */
+export const longPress: Action<HTMLElement, () => ItemMenuRequest | undefined> = (element, request) => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let start = { x: 0, y: 0 }
+  /** The press has done its work; the click that ends it must not follow the link. */
+  let fired = false
+  let opened = Number.NEGATIVE_INFINITY
+
+  const open = () => {
+    if (performance.now() - opened < PAUSE_MS) return
+    const asked = request()
+    if (!asked) return
+    opened = performance.now()
+    openItemMenu(asked)
+  }
+  const cancel = () => clearTimeout(timer)
+
+  const undo = [
+    on('pointerdown', ({ pointerType, clientX: x, clientY: y }) => {
+      cancel()
+      fired = false
+      if (pointerType === 'mouse') return
+      start = { x, y }
+      timer = setTimeout(() => {
+        fired = true
+        open()
+      }, HOLD_MS)
+    }),
+    on('pointermove', ({ clientX, clientY }) => {
+      if (Math.hypot(clientX - start.x, clientY - start.y) > STEADY_PX) cancel()
+    }),
+    on('pointerup', cancel),
+    on('pointercancel', cancel),
+    on('pointerleave', cancel),
+    on('contextmenu', (event) => {
+      event.preventDefault()
+      open()
+    }),
+    on(
+      'click',
+      (event) => {
+        if (!fired) return
+        fired = false
+        event.preventDefault()
+        event.stopImmediatePropagation()
+      },
+      true,
+    ),
+    on('keydown', (event) => {
+      fired = false
+      const { key, altKey, ctrlKey, metaKey, shiftKey } = event
+      if (event.target !== element || altKey || ctrlKey || metaKey) return
+      if (key !== 'ContextMenu' && (shiftKey || key.toLowerCase() !== 'm')) return
+      event.preventDefault()
+      open()
+    }),
+  ]
+
+  function on<Name extends keyof HTMLElementEventMap>(
+    name: Name,
+    handle: (event: HTMLElementEventMap[Name]) => void,
+    capture = false,
+  ) {
+    element.addEventListener(name, handle, capture)
+    return () => element.removeEventListener(name, handle, capture)
+  }
+
+  return {
+    update(next) {
+      request = next
+    },
+    destroy() {
+      cancel()
+      for (const stop of undo) stop()
+    },
+  }
+}

@@ -1,0 +1,79 @@
+import { socialApi } from '../api.ts'
+import { checkListName } from '../checks.ts'
+import type { TitleList } from '../records.ts'
+
+/** The profile's lists, and which of them hold one title. */
+export class TitleLists {
+  lists = $state.raw<TitleList[]>([])
+  holding = $state.raw<ReadonlySet<string>>(new Set())
+  loading = $state(true)
+  busy = $state(false)
+  failed = $state(false)
+  /** Name of a new list. */
+  name = $state('')
+  /** The name was sent as it is; until then it is not called wrong. */
+  tried = $state(false)
+  readonly badName = $derived(this.tried && checkListName(this.name) === undefined)
+
+  /** Made, but the title could not be added: the next try goes on from there. */
+  #made: { name: string; list: TitleList } | undefined
+
+  constructor(readonly itemId: string) {}
+
+  async load(): Promise<void> {
+    try {
+      const { lists } = await socialApi().myLists()
+      const holds = await Promise.all(lists.map(({ id }) => this.#holds(id)))
+      this.holding = new Set(lists.filter((_, i) => holds[i]).map(({ id }) => id))
+      this.lists = lists
+    } catch {
+      this.failed = true
+    }
+    this.loading = false
+  }
+
+  async #holds(listId: string): Promise<boolean> {
+    try {
+      const { items } = await socialApi().list(listId)
+      return items.some(({ item }) => item.id === this.itemId)
+    } catch {
+      return false
+    }
+  }
+
+  toggle = ({ id }: TitleList): Promise<void> =>
+    this.#change(async () => {
+      const held = this.holding.has(id)
+      await (held ? socialApi().removeFromList(id, this.itemId) : socialApi().addToList(id, this.itemId))
+      const others = [...this.holding].filter((each) => each !== id)
+      this.holding = new Set(held ? others : [...others, id])
+    })
+
+  /** Makes a private list of the typed name with the title in it. */
+  async create(): Promise<void> {
+    this.tried = true
+    this.failed = false
+    const name = checkListName(this.name)
+    if (!name) return
+    await this.#change(async () => {
+      if (this.#made?.name !== name) this.#made = { name, list: await socialApi().createList(name, 'private') }
+      const { list } = this.#made
+      await socialApi().addToList(list.id, this.itemId)
+      this.#made = undefined
+      this.lists = [list, ...this.lists]
+      this.holding = new Set([...this.holding, list.id])
+      this.name = ''
+      this.tried = false
+    })
+  }
+
+  async #change(work: () => Promise<void>): Promise<void> {
+    if (this.busy) return
+    this.busy = true
+    this.failed = false
+    await work().catch(() => {
+      this.failed = true
+    })
+    this.busy = false
+  }
+}
