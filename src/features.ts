@@ -68,6 +68,7 @@ provideFeatures({
   deviceCode: () => import('./accounts/signin/DeviceCode.svelte'),
   stepUp: () => import('./accounts/step-up.ts'),
   devices: () => import('./playback/devices/start-devices.ts'),
+  protectionReminder: () => import('./accounts/protection/reminder-watch.svelte.ts'),
   videoHost: () => import('./playback/video/host.svelte.ts'),
   miniPlayer: () => import('./playback/video/mini/MiniPlayer.svelte'),
   restorePlayback: () => import('./playback/restore.ts'),
@@ -79,6 +80,12 @@ provideFeatures({
   bell: () => import('./notifications/bell/Bell.svelte'),
   pushSync: () => import('./notifications/push-sync.ts'),
   itemMenu: () => import('./library/menu/ItemMenu.svelte'),
+  menuSheets: {
+    list: () => import('./social/menu/ListsSheet.svelte'),
+    recommend: () => import('./social/menu/RecommendSheet.svelte'),
+    share: () => import('./social/menu/ShareSheet.svelte'),
+    delete: () => import('./admin/cleanup/delete-title/DeleteSheet.svelte'),
+  },
   profileMenu: () => import('./accounts/profiles/menu.ts'),
   requestsNav: () => import('./discover/counter/RequestsNav.svelte'),
   homeRows: async () => {

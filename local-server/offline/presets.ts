@@ -1,5 +1,5 @@
+import type { MediaCaps } from '#core/media/records.ts'
 import type { OfflinePresets, PresetOffer } from '#offline/records.ts'
-import type { MediaCaps } from '#playback/records.ts'
 import type { Entry } from '../library/titles/entries.ts'
 import { secondsOf, versionsOf } from '../playback/files.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 import type { Version } from './files.ts'
 import { decide, type Wishes } from './plans.ts'
 

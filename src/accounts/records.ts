@@ -1,7 +1,7 @@
 import type { BearerTokens } from '#core/api/records.ts'
 import type { ProfilePrivacy, RatingCap } from '#core/app/profiles.svelte.ts'
 import type { Account } from '#core/app/session.svelte.ts'
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 
 export type { Profile, ProfileList } from '#core/app/profiles.svelte.ts'
 export type { Account, ProfilePrivacy, RatingCap }

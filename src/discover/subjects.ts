@@ -1,4 +1,4 @@
-import type { MenuSubject } from '#library/actions/subject.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import type { CatalogueAlbum, CatalogueCard } from './records.ts'
 
 type Entry = Pick<CatalogueCard, 'ref' | 'name' | 'in_library' | 'request'>

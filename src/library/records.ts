@@ -1,4 +1,4 @@
-import type { CursorPage, ImageRecord, ItemKind } from '#core/api/records.ts'
+import type { CursorPage, ImageRecord, ItemKind, WatchState } from '#core/api/records.ts'
 import type { CatalogueCard, ItemRequest } from '#discover/records.ts'
 
 export type LibraryKind = 'movies' | 'series' | 'music'
@@ -8,13 +8,6 @@ export interface Library {
   /** May be empty. */
   name: string
   kind: LibraryKind
-}
-
-/** How far this profile is in a film or an episode; `watched` counts whatever the position. */
-export interface WatchState {
-  position_s?: number
-  duration_s?: number
-  watched?: boolean
 }
 
 /** A stretch of a title that was played, and where. */

@@ -1,5 +1,5 @@
 import { type ApiClient, api, call } from '#core/api/client.ts'
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 import type { DownloadReport, OfflineExchanges } from './exchanges.ts'
 import type { OfflineSyncRequest, RuleSettings } from './records.ts'
 

@@ -1,3 +1,5 @@
+import type { FileDownload } from './files/records.ts'
+
 const LONGEST_NAME = 120
 
 const EXTENSIONS = new Map(
@@ -43,3 +45,6 @@ export function extensionFor(contentType: string, kind = 'film'): string {
   if (type.startsWith('image/')) return 'jpg'
   return type.startsWith('audio/') || kind === 'track' || kind === 'album' ? 'm4a' : 'mp4'
 }
+
+/** Of a title that was prepared as files. */
+export const downloadName = ({ entries, item_id }: FileDownload): string => entries[0]?.name ?? item_id

@@ -1,18 +1,6 @@
 import type { MessageParams } from '#core/api/errors.ts'
 import type { PlaybackMarker } from '#core/api/records.ts'
-
-/** What a device can decode. Only the three lists are always known. */
-export interface MediaCaps {
-  video_codecs: string[]
-  audio_codecs: string[]
-  containers: string[]
-  /** The largest picture worth sending, in pixels. */
-  max_width?: number
-  max_height?: number
-  /** Dynamic ranges that the screen shows too: `hdr10`, `hlg`, `dolby_vision`. */
-  hdr?: string[]
-  max_audio_channels?: number
-}
+import type { MediaCaps } from '#core/media/records.ts'
 
 /** A text of the server: a key of the `server` catalogue and its parameters. */
 export interface ServerMessage {

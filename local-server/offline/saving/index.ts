@@ -1,6 +1,6 @@
+import type { MediaCaps } from '#core/media/records.ts'
 import type { FileAuditExchanges, FileExchanges } from '#offline/files/exchanges.ts'
 import type { FileDownloadOptions, FileRequest } from '#offline/files/records.ts'
-import type { MediaCaps } from '#playback/records.ts'
 import type { Session } from '../../accounts/state.ts'
 import { mayDownloadFiles } from '../../accounts/views.ts'
 import { absent, type Feature, invalid, refuse } from '../../handlers.ts'

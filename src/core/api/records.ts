@@ -12,6 +12,13 @@ export interface CursorPage<T> {
 
 export type ItemKind = 'film' | 'series' | 'season' | 'episode' | 'album' | 'track' | 'artist' | 'collection'
 
+/** How far this profile is in a film or an episode; `watched` counts whatever the position. */
+export interface WatchState {
+  position_s?: number
+  duration_s?: number
+  watched?: boolean
+}
+
 export interface PlaybackMarker {
   kind: 'intro' | 'recap' | 'credits'
   start_s: number

@@ -71,7 +71,7 @@ test('signing out clears the profiles even when no gate ever ran, and closes the
   onCloseVideo(close)
   session.signedIn(account('ann'))
   profileState.set(profiles('Ann'))
-  openItemMenu({})
+  openItemMenu({ subject: { id: 'f', kind: 'film', name: 'Salt' } })
   session.anonymous()
   expect(profileState.items).toEqual([])
   expect(itemMenu.request).toBeUndefined()

@@ -17,7 +17,23 @@ export function startServices(): void {
     if (!signIn) return
     return startWithAsyncStop(async () => {
       await settled
-      return (await loadPatiently(features.devices)).startDevices()
+      const [{ hub }, { startDevices, reportCapabilities }] = await loadPatiently(() =>
+        Promise.all([import('../hub/hub.svelte.ts'), features.devices()]),
+      )
+      const stop = startDevices()
+      hub.start(reportCapabilities)
+      return () => {
+        hub.stop()
+        stop()
+      }
+    })
+  })
+
+  $effect(() => {
+    if (!signIn) return
+    return startWithAsyncStop(async () => {
+      await settled
+      return (await loadPatiently(features.protectionReminder)).mountProtectionReminder()
     })
   })
 

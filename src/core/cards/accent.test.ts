@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { trailerEmbedUrl } from '#discover/trailer.ts'
 import { pageAccent } from './accent.ts'
 
 const DIGITS = '0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz#$%*+,-.:;=?@[]^_{|}~'
@@ -27,10 +26,4 @@ test.each([
 
 test('no colours without a placeholder', () => {
   expect([undefined, '', '00abc'].map(pageAccent)).toEqual([undefined, undefined, undefined])
-})
-
-test('only a video’s key gets into the address of the player', () => {
-  expect(trailerEmbedUrl('dQw4_9-gXcQ')).toMatch(/^https:\/\/[^/]+\/embed\/dQw4_9-gXcQ\?autoplay=1&rel=0$/)
-  for (const key of ['abc', 'a'.repeat(21), 'abcdef/../x', 'abcdef?x', 'abcdef\n'])
-    expect(trailerEmbedUrl(key)).toBeUndefined()
 })

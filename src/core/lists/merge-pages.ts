@@ -1,3 +1,5 @@
+import type { CursorPage } from '../api/records.ts'
+
 interface Identified {
   id: string
 }
@@ -12,6 +14,11 @@ export const appendNewById = <T extends Identified>(list: readonly T[], page: re
   ...list,
   ...unknownTo(list, page),
 ]
+
+export const withNextPage = <T extends Identified>(shown: CursorPage<T>, page: CursorPage<T>): CursorPage<T> => ({
+  ...page,
+  items: appendNewById(shown.items, page.items),
+})
 
 /** Takes a fresh first page into a longer list: what is new comes first, what is known is updated in its place. */
 export function mergeFreshPage<T extends Identified>(list: readonly T[], page: readonly T[]): T[] {

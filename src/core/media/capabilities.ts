@@ -1,4 +1,4 @@
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from './records.ts'
 
 /** What is asked of a device to learn what it can decode. */
 export interface MediaProbe {

@@ -1,5 +1,6 @@
 import type { Component } from 'svelte'
 import type { Route, RouteId, WizardRouteId } from '../app/routes.ts'
+import type { ItemMenuRequest, MenuSubject } from './menu-subject.ts'
 
 /**
  * What the frame loads of the features on demand. It knows no feature itself: `src/features.ts`
@@ -38,15 +39,30 @@ export interface Features {
   deviceCode: Piece<{ onPassword: () => void }>
   profileMenu: () => Promise<{ openMenu(): void }>
 
-  itemMenu: Piece<{ request: object; onclose: () => void }>
+  itemMenu: Piece<{ request: ItemMenuRequest; onclose: () => void }>
+  /** What the item menu opens in its own place, each of the feature that it is about. */
+  menuSheets: {
+    list: Piece<{ id: string; name: string; onclose: () => void }>
+    recommend: Piece<{ id: string; name: string; onclose: () => void }>
+    share: Piece<{
+      id: string
+      name: string
+      scope: { id: string; name: string }[]
+      watchable: boolean
+      onclose: () => void
+    }>
+    delete: Piece<{ subject: MenuSubject; onchange?: (() => void) | undefined; onclose: () => void }>
+  }
   /** The rows of the home screen, for the pictures of the screensaver. */
   homeRows: () => Promise<{ items: { item: { name: string; backdrop?: { ref: string } } }[] }[]>
 
   /** The entry of the navigation that counts requests. */
   requestsNav: Piece<{ iconOnly?: boolean; compact?: boolean }>
 
-  /** Remote control, hand-off and the hub of a signed-in page. */
-  devices: () => Promise<{ startDevices(): Stop | Promise<Stop> }>
+  /** Remote control and hand-off, and what the hub's first message of a connection is answered with. */
+  devices: () => Promise<{ startDevices(): Stop; reportCapabilities(): Promise<void> }>
+  /** Asks administrators without a second factor to protect their account. */
+  protectionReminder: () => Promise<{ mountProtectionReminder(): Stop }>
   videoHost: () => Promise<{ host: VideoHost }>
   miniPlayer: Piece
   musicHost: Piece<{ route: Route; full: boolean }>

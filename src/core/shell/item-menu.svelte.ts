@@ -1,8 +1,9 @@
 import { session } from '../app/session.svelte.ts'
+import type { ItemMenuRequest } from './menu-subject.ts'
 
 class ItemMenuState {
-  /** What the open menu acts on; the menu of the library knows its shape. */
-  request = $state.raw<object>()
+  /** What the open menu acts on. */
+  request = $state.raw<ItemMenuRequest>()
 
   close = (): void => {
     this.request = undefined
@@ -19,6 +20,6 @@ export const itemMenu = new ItemMenuState()
 
 session.onEnd(itemMenu.close)
 
-export const openItemMenu = (request: object): void => {
+export const openItemMenu = (request: ItemMenuRequest): void => {
   itemMenu.request = request
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ItemMenuRequest } from '#library/actions/subject.ts'
 import { itemMenu } from './item-menu.svelte.ts'
 import { longPress } from './long-press.ts'
+import type { ItemMenuRequest } from './menu-subject.ts'
 
 const request: ItemMenuRequest = { subject: { id: 'f', kind: 'film', name: 'F' } }
 let card: HTMLAnchorElement

@@ -1,6 +1,6 @@
 import type { Action } from 'svelte/action'
-import type { ItemMenuRequest } from '#library/actions/subject.ts'
 import { openItemMenu } from './item-menu.svelte.ts'
+import type { ItemMenuRequest } from './menu-subject.ts'
 
 const HOLD_MS = 500
 const STEADY_PX = 10

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { cleanupKind, deleteTarget } from '#admin/cleanup/delete-title/target.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import { type ItemMenuContext, isResumable, itemActions } from './actions.ts'
-import { type MenuSubject, toMenuSubject } from './subject.ts'
+import { toMenuSubject } from './subject.ts'
 import { isWatched, watchedBadge } from './watched.ts'
 
 const nothing: ItemMenuContext = { admin: false, kids: false, offline: false, fileDownload: false, request: false }
@@ -93,16 +93,4 @@ test('a subject names what it belongs to', () => {
     seasonNumber: 0,
     childCount: 0,
   })
-})
-
-test('the cleanup is told the smallest thing to delete', () => {
-  expect(deleteTarget(subject('season', { parentId: 's', seasonNumber: 2 }))).toEqual({ item_id: 's', seasons: [2] })
-  expect(deleteTarget(subject('season', { parentId: 's' }))).toEqual({ item_id: 's', seasons: [0] })
-  expect(deleteTarget(subject('episode'))).toEqual({ item_id: 'x', leaves: ['x'] })
-  expect(deleteTarget(subject('series', { parentId: 'never' }))).toEqual({ item_id: 'x' })
-  expect((['film', 'episode', 'track'] as const).map((kind) => cleanupKind(subject(kind)))).toEqual([
-    'movie',
-    'series',
-    'album',
-  ])
 })

@@ -1,5 +1,5 @@
 import type { ItemKind } from '#core/api/records.ts'
-import type { MenuSubject } from './subject.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 
 /** What the profile and the device allow. */
 export interface ItemMenuContext {

@@ -2,8 +2,8 @@ import { flushSync } from 'svelte'
 import { expect, test } from 'vitest'
 import { bumpScope } from '#core/app/scope.ts'
 import { setOpenVideo } from '#core/app/video.svelte.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import { applyWatchedOverride, setWatchedOverride } from './overrides.svelte.ts'
-import type { MenuSubject } from './subject.ts'
 import { isWatched, watchedBadge } from './watched.ts'
 
 const film: MenuSubject = { id: 'f', kind: 'film', name: 'F', watch: { position_s: 60, duration_s: 600 } }

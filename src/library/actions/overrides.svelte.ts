@@ -2,7 +2,7 @@ import { untrack } from 'svelte'
 import { SvelteMap } from 'svelte/reactivity'
 import { scopeKey } from '#core/app/scope.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
-import type { MenuSubject } from './subject.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 
 /** The series and the season that a title is part of. */
 type Wholes = readonly (string | undefined)[]

@@ -1,4 +1,5 @@
-import type { MenuSubject } from './subject.ts'
+import type { WatchedBadge } from '#core/cards/status.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 
 export function isWatched({ kind, watch, allWatched, episodeCount, episodesWatched }: MenuSubject): boolean {
   if (kind === 'season') return allWatched === true
@@ -6,9 +7,7 @@ export function isWatched({ kind, watch, allWatched, episodeCount, episodesWatch
   return watch?.watched === true
 }
 
-/** What a card says of it; `count` is a series that was begun. */
-export type WatchedBadge = { kind: 'check' } | { kind: 'count'; watched: number; total: number }
-
+/** What a card says of it. */
 export function watchedBadge({ kind, watch, episodeCount, episodesWatched }: MenuSubject): WatchedBadge | undefined {
   if (kind === 'series') {
     if (!episodeCount || !episodesWatched) return

@@ -22,8 +22,8 @@ import {
   mdiUndo,
 } from '@mdi/js'
 import type { Message } from '#core/api/errors.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import { type ItemAction, isResumable } from '../actions/actions.ts'
-import type { MenuSubject } from '../actions/subject.ts'
 import { isWatched } from '../actions/watched.ts'
 
 /** What the words of an entry depend on. */

@@ -6,12 +6,12 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import type { ItemMenuRequest, MenuSubject } from '#core/shell/menu-subject.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
 import { music } from '#playback/music/music.ts'
-import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
 import ItemMenu from './ItemMenu.svelte'
 
 const sheet = vi.hoisted(() => vi.fn())

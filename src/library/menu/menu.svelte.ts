@@ -5,6 +5,8 @@ import { fetchMeta, serverMeta } from '#core/app/meta.svelte.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { features } from '#core/shell/features.ts'
+import type { ItemMenuRequest, MenuSubject } from '#core/shell/menu-subject.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
 import { itemPath, playPath } from '#core/ui/text.ts'
 import { discoverTitleHref } from '#discover/links.ts'
@@ -18,7 +20,6 @@ import type { HandoffChoice } from '#playback/records.ts'
 import { socialApi } from '#social/api.ts'
 import { type ItemAction, type ItemMenuContext, isResumable, itemActions } from '../actions/actions.ts'
 import { applyWatchedOverride, setWatchedOverride } from '../actions/overrides.svelte.ts'
-import type { ItemMenuRequest, MenuSubject } from '../actions/subject.ts'
 import { isWatched } from '../actions/watched.ts'
 import { homeApi } from '../api/home.ts'
 import { createLibraryApi } from '../api/library.ts'
@@ -164,16 +165,16 @@ export class Menu {
           title: { ref: subject.catalogue?.ref ?? '', name, kind: requestKind(subject) },
         })
       case 'list':
-        return this.#show(() => import('#social/menu/ListsSheet.svelte'), { id, name })
+        return this.#show(features.menuSheets.list, { id, name })
       case 'recommend':
-        return this.#show(() => import('#social/menu/RecommendSheet.svelte'), { id, name })
+        return this.#show(features.menuSheets.recommend, { id, name })
       case 'share':
-        return this.#show(() => import('#social/menu/ShareSheet.svelte'), {
+        return this.#show(features.menuSheets.share, {
           ...{ id, name, scope: request.scope ?? [] },
           watchable: kind === 'film' || kind === 'episode' || kind === 'series',
         })
       case 'delete':
-        return this.#show(() => import('#admin/cleanup/delete-title/DeleteSheet.svelte'), {
+        return this.#show(features.menuSheets.delete, {
           subject,
           onchange: request.onchange,
         })

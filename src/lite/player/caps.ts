@@ -1,4 +1,4 @@
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 
 /** What even a weak TV decodes. */
 export const liteCaps: MediaCaps = {

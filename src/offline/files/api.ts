@@ -1,5 +1,5 @@
 import { type ApiClient, api, call } from '#core/api/client.ts'
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 import type { FileAuditExchanges, FileExchanges } from './exchanges.ts'
 import type { AuditQuery, FileRequest } from './records.ts'
 

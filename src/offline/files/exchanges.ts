@@ -1,5 +1,5 @@
 import type { CursorPage } from '#core/api/records.ts'
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 import type { AuditQuery, FileDownload, FileDownloadEvent, FileDownloadOptions, FileRequest } from './records.ts'
 
 type Paging = { limit: number; cursor?: string }

@@ -1,11 +1,12 @@
 import { ApiError } from '#core/api/client.ts'
 import type { CursorPage } from '#core/api/records.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
+import { withNextPage } from '#core/lists/merge-pages.ts'
 import { keepFocus } from '#core/tv/focus.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { filesApi } from './api.ts'
 import type { FileDownload } from './records.ts'
-import { FAILED, withNextPage } from './rules.ts'
+import { FAILED } from './rules.ts'
 
 const RELOAD_MS = 5000
 

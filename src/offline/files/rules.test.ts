@@ -1,6 +1,6 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { FileDownload } from './records.ts'
-import { breakdownOf, fileAddress, helpPlatform, startOfDay } from './rules.ts'
+import { breakdownOf, fileAddress, helpPlatform } from './rules.ts'
 
 test('a file is fetched below the base of its server, and only over HTTP', () => {
   const base = 'https://home.test/media'
@@ -31,14 +31,4 @@ test.each([
   ['Linux; Android 14 Chrome/120 Safari/537', 5, 'android'],
 ])('the help for %s with %i touch points', (agent, touchPoints, platform) => {
   expect(helpPlatform(agent, touchPoints)).toBe(platform)
-})
-
-test('a day of the audit is a local one, also when the clocks change', () => {
-  vi.stubEnv('TZ', 'Europe/Berlin')
-  onTestFinished(() => void vi.unstubAllEnvs())
-  expect([startOfDay('2026-03-29'), startOfDay('2026-03-29', 1), startOfDay('', 1)]).toEqual([
-    '2026-03-28T23:00:00.000Z',
-    '2026-03-29T22:00:00.000Z',
-    undefined,
-  ])
 })

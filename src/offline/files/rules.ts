@@ -1,6 +1,4 @@
 import { ApiError, type Message } from '#core/api/errors.ts'
-import type { CursorPage } from '#core/api/records.ts'
-import { appendNewById } from '#core/lists/merge-pages.ts'
 import type { FileDownload, FileDownloadEntry } from './records.ts'
 
 export const FAILED: Message = { key: 'fileDownloads.failed' }
@@ -10,8 +8,6 @@ const ENTRY_ERRORS = ['expired', 'cancelled', 'storage', 'source', 'preparation'
 
 export const refusalOf = (error: unknown): Message =>
   error instanceof ApiError && error.status === 410 ? ENDED : FAILED
-
-export const downloadName = ({ entries, item_id }: FileDownload): string => entries[0]?.name ?? item_id
 
 export const countFiles = ({ entries }: FileDownload): { done: number; total: number } => ({
   done: entries.filter(({ served_to_end_at }) => served_to_end_at).length,
@@ -37,10 +33,6 @@ export function fileAddress(url: string, base: string): string {
   return href
 }
 
-export function withNextPage<T extends { id: string }>(shown: CursorPage<T>, page: CursorPage<T>): CursorPage<T> {
-  return { ...page, items: appendNewById(shown.items, page.items) }
-}
-
 export const HELP_PLATFORMS = ['computer', 'safari', 'ios', 'android'] as const
 
 export function helpPlatform(agent: string, touchPoints: number): (typeof HELP_PLATFORMS)[number] {
@@ -48,11 +40,4 @@ export function helpPlatform(agent: string, touchPoints: number): (typeof HELP_P
   if (/iPhone|iPad|iPod/i.test(agent) || (/Mac/i.test(agent) && touchPoints > 1)) return 'ios'
   if (/Android/i.test(agent)) return 'android'
   return /Macintosh.*Safari/i.test(agent) && !/Chrome|Chromium|Edg/i.test(agent) ? 'safari' : 'computer'
-}
-
-/** The start of a local day, given as a date field holds it. Days are counted, since not all have 24 hours. */
-export function startOfDay(date: string, daysLater = 0): string | undefined {
-  const day = new Date(`${date}T00:00`)
-  day.setDate(day.getDate() + daysLater)
-  return Number.isNaN(day.getTime()) ? undefined : day.toISOString()
 }

@@ -1,6 +1,6 @@
 import { browserMediaProbe } from '#core/media/browser-probe.ts'
 import { probeMediaCaps } from '#core/media/capabilities.ts'
-import type { MediaCaps } from '#playback/records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 
 export const streamCaps = (): Promise<MediaCaps> => probeMediaCaps(browserMediaProbe(document.createElement('video')))
 

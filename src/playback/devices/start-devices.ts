@@ -1,6 +1,5 @@
 import { mount, unmount } from 'svelte'
 import { devicesApi } from '#accounts/api/devices.ts'
-import { mountProtectionReminder } from '#accounts/protection/reminder-watch.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import { browserMediaProbe } from '#core/media/browser-probe.ts'
 import { probeMediaCaps } from '#core/media/capabilities.ts'
@@ -9,7 +8,8 @@ import { queueChanged, refreshMusicQueue } from '../music/queue.ts'
 import DevicesRoot from './DevicesRoot.svelte'
 import { startRemote } from './remote.svelte.ts'
 
-async function reportCapabilities(): Promise<void> {
+/** Tells the server what this device can play and keep. */
+export async function reportCapabilities(): Promise<void> {
   const media = await probeMediaCaps(browserMediaProbe(document.createElement('video')))
   await devicesApi().report({ remote_target: true, media, offline_target: offline.supported })
 }
@@ -33,9 +33,8 @@ export function startDevices(): () => void {
       if (type === 'queue.changed' && typeof data?.version === 'number') queueChanged(data.version)
     }),
     startRemote(),
+    mountRoot(),
   ]
-  hub.start(reportCapabilities)
-  stops.push(() => hub.stop(), mountRoot(), mountProtectionReminder())
   return () => {
     for (const stop of stops.reverse()) stop()
   }

@@ -1,4 +1,5 @@
-import type { MediaCaps, PlaybackPlan } from '../records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
+import type { PlaybackPlan } from '../records.ts'
 import { beyondHole, bufferAhead } from './buffer.ts'
 import type { Media, MediaEvent } from './media.ts'
 import { isOriginal, ladderOf, startRequest } from './plan.ts'

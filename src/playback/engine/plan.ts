@@ -1,5 +1,5 @@
+import type { MediaCaps } from '#core/media/records.ts'
 import type {
-  MediaCaps,
   PlanRendition,
   PlaybackPlan,
   PlaybackProgress,

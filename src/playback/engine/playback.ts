@@ -1,6 +1,7 @@
 import type { Message } from '#core/api/errors.ts'
 import type { SubtitleCue } from '#core/media/cues.ts'
-import type { MediaCaps, PlanAudioTrack, PlanSubtitleTrack, PlaybackMode, PlaybackPlan } from '../records.ts'
+import type { MediaCaps } from '#core/media/records.ts'
+import type { PlanAudioTrack, PlanSubtitleTrack, PlaybackMode, PlaybackPlan } from '../records.ts'
 import type { Media, TimeRange } from './media.ts'
 import type { PlaybackApi, TrackChoice } from './plan.ts'
 import type { PlaybackPolicy } from './policy.ts'

@@ -1,5 +1,5 @@
 import { i18n } from '#core/i18n/i18n.svelte.ts'
-import type { MenuSubject } from '#library/actions/subject.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import { createLibraryApi } from '#library/api/library.ts'
 import { cleanupApi } from '../api.ts'
 import type { AutomationApp, CleanupPreview, CleanupRequestItem, CleanupTargets } from '../records.ts'

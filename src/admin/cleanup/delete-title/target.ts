@@ -1,4 +1,4 @@
-import type { MenuSubject } from '#library/actions/subject.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import type { CleanupTitleKind } from '#library/records.ts'
 import type { CleanupRequestItem } from '../records.ts'
 

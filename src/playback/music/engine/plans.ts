@@ -1,10 +1,11 @@
 import { ApiError, createPageClient } from '#core/api/client.ts'
 import { browserMediaProbe } from '#core/media/browser-probe.ts'
 import { probeMediaCaps } from '#core/media/capabilities.ts'
+import type { MediaCaps } from '#core/media/records.ts'
 import { sleep } from '#core/plain/sleep.ts'
 import { playbackApi } from '../../api.ts'
 import { type PlaybackApi, startRequest } from '../../engine/plan.ts'
-import type { MediaCaps, PlaybackPlan } from '../../records.ts'
+import type { PlaybackPlan } from '../../records.ts'
 import { musicBandwidth } from './bandwidth.ts'
 
 const BUSY_REPEATS = 3

@@ -1,11 +1,14 @@
 import type { CursorPage } from '#core/api/records.ts'
+import { withNextPage } from '#core/lists/merge-pages.ts'
+import { startOfDay } from '#core/plain/start-of-day.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { fileAuditApi } from '#offline/files/api.ts'
 import type { AuditQuery, FileDownload, FileDownloadEvent } from '#offline/files/records.ts'
-import { FAILED, startOfDay, withNextPage } from '#offline/files/rules.ts'
 import { mayDownloadFile } from '../../shares.ts'
 import { sharingApi } from '../api.ts'
 import type { SharingTemplate } from '../records.ts'
+
+const FAILED = { key: 'fileDownloads.failed' }
 
 /** Who may download files, and who did. One request runs at a time. */
 export class Audit {

@@ -1,87 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import DeleteSheet from '#admin/cleanup/delete-title/DeleteSheet.svelte'
-import type { CleanupFlag, CleanupPreview } from '#admin/cleanup/records.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
-import ListsSheet from '#social/menu/ListsSheet.svelte'
-import RecommendSheet from '#social/menu/RecommendSheet.svelte'
-import type { MenuSubject } from '../actions/subject.ts'
+import type { CleanupFlag, CleanupPreview } from '../records.ts'
+import DeleteSheet from './DeleteSheet.svelte'
 
 await i18n.ready()
-await i18n.ensure('browse', 'social', 'admin')
+await i18n.ensure('browse', 'admin')
 
 const onclose = () => {}
-const list = (id: string, ...held: string[]) => ({
-  [`GET /lists/${id}`]: { list: { id }, items: held.map((item) => ({ item: { id: item } })) },
-})
-
-test('lists show what they hold; one that cannot be read holds nothing', async () => {
-  const sent = answerApi({
-    'GET /me/lists': {
-      lists: [
-        { id: 'a', title: 'Rainy' },
-        { id: 'b', title: 'Mum' },
-      ],
-    },
-    ...list('a', 'x', 'f'),
-    'DELETE /lists/a/items/f': undefined,
-    'PUT /lists/b/items/f': refusal(500, 'internal'),
-  })
-  const { getByRole } = await render(ListsSheet, { id: 'f', name: 'Salt', onclose })
-  const [rainy, mum] = ['Rainy', 'Mum'].map((name) => getByRole('switch', { name: `${name}: add or remove` }))
-  if (!rainy || !mum) throw new Error('no lists')
-  await expect.element(rainy).toBeChecked()
-  await expect.element(mum).not.toBeChecked()
-  await rainy.click()
-  await expect.element(rainy).not.toBeChecked()
-  await mum.click()
-  await expect.element(getByRole('alert')).toHaveTextContent('The list was not changed')
-  await expect.element(mum).not.toBeChecked()
-  expect(sent).toHaveLength(5)
-})
-
-test('a new list is made once, also when the title could not be added at first', async () => {
-  let added: unknown = refusal(500, 'internal')
-  const sent = answerApi({
-    'GET /me/lists': { lists: [] },
-    'POST /me/lists': { id: 'n', title: 'Noir' },
-    'PUT /lists/n/items/f': () => added,
-  })
-  const { getByRole } = await render(ListsSheet, { id: 'f', name: 'Salt', onclose })
-  const create = getByRole('button', { name: 'Create and add' })
-  await create.click()
-  await expect.element(getByRole('alert')).toHaveTextContent('Give the list a name')
-  await getByRole('textbox').fill(' Noir ')
-  await create.click()
-  await expect.element(getByRole('alert')).toHaveTextContent('The list was not changed')
-  added = undefined
-  await create.click()
-  await expect.element(getByRole('switch', { name: 'Noir' })).toBeChecked()
-  await expect.element(getByRole('textbox')).toHaveValue('')
-  expect(sent.filter(({ call }) => call === 'POST /me/lists').map(({ body }) => body)).toEqual([
-    { title: 'Noir', visibility: 'private' },
-  ])
-})
-
-test('a recommendation needs somebody to go to and a note that is not too long', async () => {
-  const profiles = ['Tom', 'Vera'].map((name) => ({ profile_id: name, name, color: '#fff' }))
-  const sent = answerApi({ 'GET /me/recommend/recipients': { profiles }, 'POST /recommend': { sent: 2 } })
-  const { getByRole, getByText } = await render(RecommendSheet, { id: 'f', name: 'Salt', onclose })
-  const send = getByRole('button', { name: 'Send' })
-  await send.click()
-  await expect.element(getByRole('alert')).toHaveTextContent('Choose at least one person.')
-  await getByRole('button', { name: 'Vera' }).click()
-  await getByRole('button', { name: 'Tom' }).click()
-  await getByRole('textbox').fill('a'.repeat(281))
-  await expect.element(getByRole('alert')).toHaveTextContent('A note can hold up to 280 characters.')
-  await send.click()
-  await getByRole('textbox').fill('   ')
-  await send.click()
-  await expect.element(getByText('Sent to 2 people.')).toBeVisible()
-  expect(sent.slice(1).map(({ body }) => body)).toEqual([{ item_id: 'f', to: ['Vera', 'Tom'] }])
-})
-
 const preview = (more: Partial<CleanupPreview> = {}): CleanupPreview => ({
   items: [{ item_id: 's', title: 'S', flags: [], bytes: 1, automation_connected: true }],
   people: [],
