@@ -1,5 +1,5 @@
 import type { RequestAccess } from './records.ts'
-import { requestsApi } from './requests.ts'
+import { requestsApi } from './requests/api.ts'
 
 /** What the current profile may request. Whoever shows a request control reads it anew. */
 class AccessStore {

@@ -6,7 +6,7 @@ import type { ItemRequest, RequestCreateBody, RequestKind } from './records.ts'
 import { requestAccess } from './request-access.svelte.ts'
 import { accessRuleFor, canRequest, canRequestUhd, requestableSeasons } from './request-rules.ts'
 import { isDuplicateRequest, requestErrorText } from './request-texts.ts'
-import { requestsApi } from './requests.ts'
+import { requestsApi } from './requests/api.ts'
 import { type RequestUpdate, watchRequests } from './watch-requests.ts'
 
 /** What can be asked for: a title of the catalogue, an album, or what the library lacks of a series. */

@@ -1,8 +1,13 @@
 import type { MailBody } from '#admin/integrations/records.ts'
 import type { ProductId } from '#admin/products.ts'
-import type { IntegrationFeature, IntegrationHealth, ServiceId } from '#admin/services/records.ts'
+import type {
+  CompatStatus,
+  IntegrationFeature,
+  IntegrationHealth,
+  ServiceCheck,
+  ServiceId,
+} from '#admin/services/records.ts'
 import { serviceProducts } from '#admin/services/tables.ts'
-import type { CompatStatus, ServiceCheck } from '#core/api/present.ts'
 
 /*
  * No companion service or provider runs here; a test goes by what was typed.

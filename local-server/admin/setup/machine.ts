@@ -1,7 +1,7 @@
 import { GIB } from '#admin/amounts.ts'
+import type { HardwareCheck, ServiceCheck } from '#admin/services/records.ts'
 import type { HardwareBody, HardwareProbe, ServerStorageSettings, SetupLibrary } from '#admin/setup/records.ts'
 import { takesDevice } from '#admin/setup/tables.ts'
-import type { HardwareCheck, ServiceCheck } from '#core/api/present.ts'
 import { insist } from '../../accounts/checks.ts'
 import { type FieldRefusals, invalid } from '../../handlers.ts'
 import { hashOf } from '../../library/random.ts'

@@ -1,9 +1,9 @@
-import type { ServiceCheck } from '#core/api/present.ts'
 import type { CursorPage } from '#core/api/records.ts'
 import type {
   GoogleBody,
   GoogleSettings,
   IntegrationHealth,
+  ServiceCheck,
   ServiceConnectionBody,
   ServiceId,
   ServiceSettings,

@@ -1,5 +1,4 @@
-import type { ServiceCheck } from '#core/api/present.ts'
-import type { IntegrationHealth, MailProvider, ServiceId, SmtpSecurity } from '../services/records.ts'
+import type { IntegrationHealth, MailProvider, ServiceCheck, ServiceId, SmtpSecurity } from '../services/records.ts'
 import type { UpdateChannel } from '../updates/records.ts'
 
 export type IntegrationStatus =

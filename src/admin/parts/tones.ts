@@ -1,4 +1,4 @@
-import type { CheckTone } from '#core/api/present.ts'
+import type { CheckTone } from '../services/records.ts'
 
 /** How the console marks a state. */
 export type Tone = CheckTone

@@ -1,6 +1,6 @@
 import type { Message } from '#core/api/errors.ts'
-import { type CheckTone, type CompatStatus, messageOr } from '#core/api/present.ts'
-import type { AdminVersionState, IntegrationFeature, IntegrationHealth } from './records.ts'
+import { messageOr } from '#core/api/present.ts'
+import type { AdminVersionState, CheckTone, CompatStatus, IntegrationFeature, IntegrationHealth } from './records.ts'
 
 export interface IntegrationRowView extends Pick<IntegrationHealth, 'service' | 'product' | 'mode' | 'reachable'> {
   tone: CheckTone

@@ -1,6 +1,7 @@
 import type { Message, MessageParams } from '#core/api/errors.ts'
-import type { CheckTone, CompatInfo, CompatStatus } from '#core/api/present.ts'
 import type { ProductId } from '../products.ts'
+
+export type CheckTone = 'ok' | 'warn' | 'bad'
 
 export type ServiceId =
   'engine' | 'transcoder' | 'requests' | 'radarr' | 'sonarr' | 'lidarr' | 'prowlarr' | 'download_client'
@@ -44,6 +45,37 @@ export interface ServiceSettings {
   username?: string
   api_key_set: boolean
   password_set: boolean
+}
+
+export type CompatStatus = 'ok' | 'untested' | 'below_min' | 'known_bad' | 'unknown'
+
+/** What a companion service's version means for the server. */
+export interface CompatInfo {
+  status?: CompatStatus
+  version?: string
+  known_bad_reason?: string
+  min?: string
+  max?: string
+  recommended?: string
+  message_key?: string
+  params?: MessageParams
+  disabled_features?: string[]
+}
+
+/** The server's result of testing the connection to a companion service. */
+export interface ServiceCheck {
+  ok: boolean
+  reason?: string
+  version?: string
+  message_key?: string
+  params?: MessageParams
+  compat?: CompatInfo
+}
+
+export interface HardwareCheck {
+  status: 'usable' | 'not_reachable' | 'unverified'
+  message_key?: string
+  params?: MessageParams
 }
 
 /** Of the version that an administrator confirms for a service that cannot report its own. */

@@ -1,7 +1,8 @@
-import type { HardwareCheck, ServiceCheck } from '#core/api/present.ts'
 import type {
   GoogleBody,
   GoogleSettings,
+  HardwareCheck,
+  ServiceCheck,
   ServiceConnectionBody,
   ServiceId,
   ServiceSettings,

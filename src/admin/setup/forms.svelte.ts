@@ -1,7 +1,7 @@
 import { ApiError, hasCode } from '#core/api/errors.ts'
-import { type CheckView, checkResultView, type HardwareCheck, type ServiceCheck } from '#core/api/present.ts'
 import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
-import type { ServiceId, SimpleResult } from '../services/records.ts'
+import { type CheckView, checkResultView } from '../services/check-view.ts'
+import type { HardwareCheck, ServiceCheck, ServiceId, SimpleResult } from '../services/records.ts'
 import { isServiceId, serviceIds } from '../services/tables.ts'
 import type { SetupApi } from './api.ts'
 import {

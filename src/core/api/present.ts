@@ -23,7 +23,7 @@ const statusKey = (status: number) =>
   status === 0 ? 'error.network' : status >= 500 ? 'error.internal' : 'error.unexpected_response'
 
 // Codes come from outside, so only the tables' own rows count.
-const own = <T>(table: Record<string, T>, key: string | undefined): T | undefined =>
+export const own = <T>(table: Record<string, T>, key: string | undefined): T | undefined =>
   key !== undefined && Object.hasOwn(table, key) ? table[key] : undefined
 
 /** The server's key when a loaded catalogue has it, else the key by code, else by status. */
@@ -55,70 +55,6 @@ export function fieldErrors(error: unknown): Record<string, Message> {
   )
 }
 
-export type CheckOutcome = 'ok' | 'untested' | 'belowMin' | 'knownBad' | 'unreachable' | 'badKey' | 'failed'
-export type CheckTone = 'ok' | 'warn' | 'bad'
-
-export type CompatStatus = 'ok' | 'untested' | 'below_min' | 'known_bad' | 'unknown'
-
-/** What a companion service's version means for the server. */
-export interface CompatInfo {
-  status?: CompatStatus
-  version?: string
-  known_bad_reason?: string
-  min?: string
-  max?: string
-  recommended?: string
-  message_key?: string
-  params?: MessageParams
-  disabled_features?: string[]
-}
-
-/** The server's result of testing the connection to a companion service. */
-export interface ServiceCheck {
-  ok: boolean
-  reason?: string
-  version?: string
-  message_key?: string
-  params?: MessageParams
-  compat?: CompatInfo
-}
-
-export interface HardwareCheck {
-  status: 'usable' | 'not_reachable' | 'unverified'
-  message_key?: string
-  params?: MessageParams
-}
-
-export interface CheckView {
-  outcome: CheckOutcome
-  tone: CheckTone
-  title: string
-  detail: Message
-  disabledFeatures: string[]
-}
-
-const outcomeByReason: Record<string, CheckOutcome> = {
-  ok: 'ok',
-  version_unknown: 'ok',
-  untested_version: 'untested',
-  below_min: 'belowMin',
-  known_bad: 'knownBad',
-  unreachable: 'unreachable',
-  wrong_service: 'failed',
-  failed: 'failed',
-  unauthorized: 'badKey',
-}
-
-const outcomes: Record<CheckOutcome, { tone: CheckTone; detail: string }> = {
-  ok: { tone: 'ok', detail: 'setup.test.ok' },
-  untested: { tone: 'warn', detail: 'compat.untested' },
-  belowMin: { tone: 'bad', detail: 'compat.below_min' },
-  knownBad: { tone: 'bad', detail: 'compat.known_bad' },
-  unreachable: { tone: 'bad', detail: 'setup.test.unreachable' },
-  badKey: { tone: 'bad', detail: 'setup.test.unauthorized' },
-  failed: { tone: 'bad', detail: 'setup.test.failed' },
-}
-
 const known = (key: string | undefined, fallback: string) => (key && hasMessage(key) ? key : fallback)
 
 /** The server's message when a loaded catalogue has it, else the fallback. Of the parameters the later ones win. */
@@ -127,53 +63,6 @@ export const messageOr = (
   fallback: string,
   ...params: (MessageParams | undefined)[]
 ): Message => message(known(key, fallback), stringifyBooleans(Object.assign({}, ...params)))
-
-const present = (record: MessageParams): MessageParams =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined))
-
-export function checkResultView(check: ServiceCheck): CheckView {
-  const { compat } = check
-  const outcome = own(outcomeByReason, check.reason) ?? (check.ok ? 'ok' : 'failed')
-  const { tone, detail } = outcomes[outcome]
-  return {
-    outcome,
-    tone,
-    title: `setup.check.${outcome}`,
-    detail: {
-      key: known(compat?.message_key ?? check.message_key, detail),
-      params: {
-        ...present({ version: check.version, min: compat?.min, max: compat?.max, recommended: compat?.recommended }),
-        ...stringifyBooleans(check.params),
-        ...stringifyBooleans(compat?.params),
-      },
-    },
-    disabledFeatures: compat?.disabled_features ?? [],
-  }
-}
-
-const hardwareKeyByStatus: Record<string, string> = {
-  usable: 'setup.hardware.check.usable',
-  not_reachable: 'setup.hardware.check.not_reachable',
-  unverified: 'setup.hardware.check.not_connected',
-}
-
-export interface HardwareCheckView {
-  ok: boolean
-  tone: CheckTone
-  message: Message
-}
-
-export function hardwareCheckView(check: HardwareCheck): HardwareCheckView {
-  const ok = check.status === 'usable'
-  return {
-    ok,
-    tone: ok ? 'ok' : check.status === 'unverified' ? 'warn' : 'bad',
-    message: message(
-      known(check.message_key, own(hardwareKeyByStatus, check.status) ?? 'error.unexpected_response'),
-      stringifyBooleans(check.params),
-    ),
-  }
-}
 
 /** Some refusals are worded by the server's catalogue; without it the general texts serve. */
 export const ensureServerTexts = (): Promise<void> => i18n.ensure('server').catch(() => {})

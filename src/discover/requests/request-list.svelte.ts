@@ -9,8 +9,8 @@ import { Reading } from '#core/ui/reading.svelte.ts'
 import { isRequestActive } from '../live-request.ts'
 import type { MediaRequest } from '../records.ts'
 import { requestErrorText } from '../request-texts.ts'
-import { requestsApi } from '../requests.ts'
 import { type RequestUpdate, watchRequests } from '../watch-requests.ts'
+import { requestsApi } from './api.ts'
 import { appendRequests, belongsToTab, type ListTab, requestTabQueries, upsertRequest } from './tabs.ts'
 
 const inWords = (error: unknown) => requestErrorText(error, (time) => formatters().date(Date.parse(time), 'long'))

@@ -5,7 +5,7 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import type { ItemMenuRequest } from '#core/shell/menu-subject.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
-import { music } from '#playback/music/music.ts'
+import { music } from '#playback/music.ts'
 import type { LibraryItem } from '../records.ts'
 import Browse from './Browse.svelte'
 

@@ -11,7 +11,7 @@ import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
-import { music } from '#playback/music/music.ts'
+import { music } from '#playback/music.ts'
 import ItemMenu from './ItemMenu.svelte'
 
 const sheet = vi.hoisted(() => vi.fn())

@@ -1,5 +1,5 @@
 import type { DownloadRecord } from '#offline/records.ts'
-import { type DownloadedAlbum, downloadedAlbums } from '#playback/music/local-queue.ts'
+import { type DownloadedAlbum, downloadedAlbums } from '#playback/local-queue.ts'
 
 const KINDS_BY_ROUTE: Record<string, readonly string[]> = {
   libraryFilms: ['film'],

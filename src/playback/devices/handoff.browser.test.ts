@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
-import { music } from '../music/music.ts'
-import { musicState } from '../music/state.svelte.ts'
+import { music } from '../music.ts'
+import { musicState } from '../music-state.svelte.ts'
 import { incoming } from './incoming.svelte.ts'
 import { outgoing } from './outgoing.svelte.ts'
 

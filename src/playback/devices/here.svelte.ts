@@ -4,8 +4,8 @@ import type { NowPlayingInfo } from '#core/hub/messages.ts'
 import { playPath } from '#core/ui/text.ts'
 import type { PlaybackStatus } from '../engine/playback.ts'
 import { type Handoff, queueWindow } from '../messages.ts'
-import { music } from '../music/music.ts'
-import { musicState } from '../music/state.svelte.ts'
+import { music } from '../music.ts'
+import { musicState } from '../music-state.svelte.ts'
 
 /* What plays on this page, and how it leaves and comes. */
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { RemoteCommand } from '../messages.ts'
-import { music } from '../music/music.ts'
-import { musicState } from '../music/state.svelte.ts'
+import { music } from '../music.ts'
+import { musicState } from '../music-state.svelte.ts'
 import { runCommand } from './run-command.ts'
 
 afterEach(() => void Object.assign(musicState, { engaged: false, position: 0 }))

@@ -1,6 +1,6 @@
 import type { RemoteCommand } from '../messages.ts'
-import { music } from '../music/music.ts'
-import { musicState } from '../music/state.svelte.ts'
+import { music } from '../music.ts'
+import { musicState } from '../music-state.svelte.ts'
 import { isVideoOpen, leavePlayer, loadHost } from './here.svelte.ts'
 
 async function steerVideo({ action, position_s, delta_s, volume, muted }: RemoteCommand): Promise<void> {

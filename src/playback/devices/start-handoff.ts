@@ -1,6 +1,6 @@
 import { router } from '#core/app/router.svelte.ts'
 import type { Handoff, HandoffReason } from '../messages.ts'
-import { musicState } from '../music/state.svelte.ts'
+import { musicState } from '../music-state.svelte.ts'
 import { continueMusic, continueVideo } from './here.svelte.ts'
 import { waitFor } from './wait-for.ts'
 

@@ -3,9 +3,9 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { musicPresence } from '#core/shell/music-presence.svelte.ts'
 import { refusal } from '#core/testing/api.ts'
-import { syncMusicScope } from './music.ts'
+import { syncMusicScope } from '../music.ts'
+import { musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
 import { forgetQueue, loadMusicQueue, queueChanged, refreshMusicQueue } from './queue.ts'
-import { musicDismissed, musicState, setMusicDismissed } from './state.svelte.ts'
 import { queueServer } from './testing.ts'
 
 const reads = (server: ReturnType<typeof queueServer>) => server.calls('GET /music/queue').length

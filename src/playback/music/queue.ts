@@ -2,9 +2,9 @@ import { ApiError, createPageClient } from '#core/api/client.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
+import { applyQueue, musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
 import { musicApi } from './api.ts'
 import type { MusicQueue, QueuePatch } from './records.ts'
-import { applyQueue, musicDismissed, musicState, setMusicDismissed } from './state.svelte.ts'
 
 /*
  * The queue of the server as this page follows it. Every change raises its version, and a change made for another

@@ -1,8 +1,8 @@
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
+import { music } from '../music.ts'
+import { musicState } from '../music-state.svelte.ts'
 import type { MusicPlayback } from '../reload.ts'
-import { music } from './music.ts'
 import { loadMusicQueue } from './queue.ts'
-import { musicState } from './state.svelte.ts'
 
 /** Nobody has started anything since the page came back. */
 const isIdle = () => !musicState.engaged && !musicState.held

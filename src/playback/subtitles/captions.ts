@@ -1,5 +1,5 @@
 import type { SubtitleCue } from '#core/media/cues.ts'
-import { type ResolvedSubtitleStyle, type SubtitleSlot, subtitleEdge, subtitleStyleProps } from './style.ts'
+import { type ResolvedSubtitleStyle, type SubtitleSlot, subtitleEdge, subtitleStyleProps } from '../subtitle-style.ts'
 
 /** The lines of one subtitle as they lie over the picture. */
 export interface CaptionBlock {

@@ -8,7 +8,7 @@ import {
   type SubtitleSlot,
   type SubtitleStyle,
   type SubtitleTrackStyle,
-} from './style.ts'
+} from '../subtitle-style.ts'
 
 export type StyleSaveState = 'idle' | 'saving' | 'saved' | 'failed'
 

@@ -5,9 +5,9 @@ import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
-import Captions from './Captions.svelte'
+import Captions from '../Captions.svelte'
+import { resolveSubtitleStyle } from '../subtitle-style.ts'
 import Subtitles from './Subtitles.svelte'
-import { resolveSubtitleStyle } from './style.ts'
 import { StyleEditor } from './style-editor.svelte.ts'
 
 const profile: Profile = { id: 'a', name: 'Anna', color: '#6c8cff', kids: false, has_pin: false, selected: true }

@@ -3,9 +3,9 @@ import { userEvent } from 'vitest/browser'
 import { serverBase } from '#core/app/server.ts'
 import { answerApi } from '#core/testing/api.ts'
 import { aPlan } from '../engine/testing.ts'
-import { music } from '../music/music.ts'
-import { musicState } from '../music/state.svelte.ts'
 import { queueServer } from '../music/testing.ts'
+import { music } from '../music.ts'
+import { musicState } from '../music-state.svelte.ts'
 import { host } from './host.svelte.ts'
 
 afterEach(() => host.close())

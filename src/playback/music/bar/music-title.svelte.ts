@@ -1,6 +1,6 @@
 import { withAppName } from '#core/app/title.ts'
+import { musicState } from '../../music-state.svelte.ts'
 import { setMediaTitle, trackTitle } from '../media-title.ts'
-import { musicState } from '../state.svelte.ts'
 
 /** Keeps the current track in the page's title; answers the stop. */
 export const trackMusicTitle = (): (() => void) =>

@@ -1,6 +1,6 @@
+import { musicState } from '../../music-state.svelte.ts'
 import { changeQueue, readQueue, writeQueue } from '../queue.ts'
 import type { MusicQueue } from '../records.ts'
-import { musicState } from '../state.svelte.ts'
 import { takeQueue } from './follow.ts'
 
 /** Changes the queue without disturbing what plays. A change that fails leaves everything as it was. */

@@ -1,6 +1,6 @@
+import { musicState } from '../../music-state.svelte.ts'
 import { acceptQueue, onQueueChange, readQueue } from '../queue.ts'
 import type { MusicQueue, QueueEntry } from '../records.ts'
-import { musicState } from '../state.svelte.ts'
 import { wantsSound } from './order.ts'
 import { halt, start } from './player.ts'
 import { preloadSoon } from './preload.ts'

@@ -1,6 +1,6 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { musicState } from '../../music-state.svelte.ts'
 import type { QueueEntry } from '../records.ts'
-import { musicState } from '../state.svelte.ts'
 
 /** The entry beside the current one. By itself (`automatic`) music repeats one track; whoever presses Next leaves it. */
 export function neighbour(step: 1 | -1, automatic = false): QueueEntry | undefined {

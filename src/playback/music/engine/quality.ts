@@ -1,4 +1,4 @@
-import { musicState } from '../state.svelte.ts'
+import { musicState } from '../../music-state.svelte.ts'
 import type { Slot } from './slot.ts'
 
 export function showQuality({ plan, downloaded }: Slot): void {

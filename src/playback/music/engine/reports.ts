@@ -1,6 +1,6 @@
+import { musicState } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
 import { writeQueue } from '../queue.ts'
-import { musicState } from '../state.svelte.ts'
 import { playback } from './plans.ts'
 import { slots } from './slots.ts'
 

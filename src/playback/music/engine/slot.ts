@@ -1,8 +1,8 @@
 import { serverBase } from '#core/app/server.ts'
 import type { LocalPlayback } from '#offline/records.ts'
+import { musicState } from '../../music-state.svelte.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import type { QueueEntry } from '../records.ts'
-import { musicState } from '../state.svelte.ts'
 import { stopSession } from './plans.ts'
 import { holdsClip } from './unlock.ts'
 

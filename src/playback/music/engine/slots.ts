@@ -1,4 +1,4 @@
-import { musicState } from '../state.svelte.ts'
+import { musicState } from '../../music-state.svelte.ts'
 import { Slot } from './slot.ts'
 
 /** One plays; the other one holds the next track in memory, so that it follows without a gap. */

@@ -1,7 +1,7 @@
 import { probeMediaStatus } from '#core/media/server-media.ts'
 import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
+import { musicState } from '../../music-state.svelte.ts'
 import type { PlaybackPlan } from '../../records.ts'
-import { musicState } from '../state.svelte.ts'
 import { musicBandwidth, storeMusicBandwidth } from './bandwidth.ts'
 import { planTrack, stopSession } from './plans.ts'
 import { showQuality } from './quality.ts'

@@ -3,8 +3,8 @@ import { serverText } from '#core/i18n/format.ts'
 import { hasMessage, i18n, translate, translateServer } from '#core/i18n/i18n.svelte.ts'
 import { formatters } from '#core/ui/formatters.ts'
 import type { LibraryItem } from '#library/records.ts'
+import type { MusicQuality } from '../../music-state.svelte.ts'
 import { artistNames } from '../media-title.ts'
-import type { MusicQuality } from '../state.svelte.ts'
 
 const codecName = (codec = '') => (codec.toLowerCase() === 'opus' ? 'Opus' : codec.toUpperCase())
 

@@ -1,6 +1,11 @@
 import { describe, expect, test } from 'vitest'
-import { layOutCaptions } from './captions.ts'
-import { editSubtitleStyle, resolveSubtitleStyle, type SubtitleTrackStyle, subtitleStyleProps } from './style.ts'
+import {
+  editSubtitleStyle,
+  resolveSubtitleStyle,
+  type SubtitleTrackStyle,
+  subtitleStyleProps,
+} from './subtitle-style.ts'
+import { layOutCaptions } from './subtitles/captions.ts'
 
 const classic = resolveSubtitleStyle(undefined).primary
 

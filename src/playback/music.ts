@@ -2,16 +2,16 @@ import { reloadHooks } from '#core/app/reload.ts'
 import { scopeKey } from '#core/app/scope.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { musicPresence, setMusicFlag } from '#core/shell/music-presence.svelte.ts'
-import { saveReloadState } from '../reload.ts'
-import { forgetQueue, isQueueAsked, loadMusicQueue, queueOwner, refreshMusicQueue } from './queue.ts'
-import { musicState } from './state.svelte.ts'
+import { forgetQueue, isQueueAsked, loadMusicQueue, queueOwner, refreshMusicQueue } from './music/queue.ts'
+import { musicState } from './music-state.svelte.ts'
+import { saveReloadState } from './reload.ts'
 
-type MusicEngine = typeof import('./engine/engine.ts')
+type MusicEngine = typeof import('./music/engine/engine.ts')
 
 let engine: Promise<MusicEngine> | undefined
 
 function loadEngine(): Promise<MusicEngine> {
-  engine ??= import('./engine/engine.ts').catch((error) => {
+  engine ??= import('./music/engine/engine.ts').catch((error) => {
     engine = undefined
     throw error
   })

@@ -1,7 +1,7 @@
 import type { Message } from '#core/api/errors.ts'
 import { local } from '#core/plain/storage.ts'
 import { musicPresence } from '#core/shell/music-presence.svelte.ts'
-import type { MusicQueue, QueueEntry, RepeatMode } from './records.ts'
+import type { MusicQueue, QueueEntry, RepeatMode } from './music/records.ts'
 
 /** Why the music stopped: the track does not play, no network, no free stream, a server that updates itself. */
 export type MusicErrorKind = 'failed' | 'offline' | 'busy' | 'updating'

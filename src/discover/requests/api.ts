@@ -1,6 +1,6 @@
 import { type ApiClient, api, call } from '#core/api/client.ts'
-import type { RequestsExchanges } from './exchanges.ts'
-import type { RequestCreateBody, RequestState } from './records.ts'
+import type { RequestsExchanges } from '../exchanges.ts'
+import type { RequestCreateBody, RequestState } from '../records.ts'
 
 const PAGE = 50
 

@@ -1,8 +1,8 @@
 import type { StoredPicture } from '#core/ui/image-actions.ts'
 import { LOCAL_IMAGE_PREFIX } from '#core/ui/images.ts'
 import type { DownloadRecord, LocalPlayback } from '#offline/records.ts'
-import type { PlaybackPlan } from '../records.ts'
-import type { QueueEntry } from './records.ts'
+import type { QueueEntry } from './music/records.ts'
+import type { PlaybackPlan } from './records.ts'
 
 /* Downloaded tracks, in albums and as a queue of this device's own. */
 

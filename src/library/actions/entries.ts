@@ -23,8 +23,8 @@ import {
 } from '@mdi/js'
 import type { Message } from '#core/api/errors.ts'
 import type { MenuSubject } from '#core/shell/menu-subject.ts'
-import { type ItemAction, isResumable } from '../actions/actions.ts'
-import { isWatched } from '../actions/watched.ts'
+import { type ItemAction, isResumable } from './actions.ts'
+import { isWatched } from './watched.ts'
 
 /** What the words of an entry depend on. */
 export interface MenuState {
