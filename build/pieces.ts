@@ -9,5 +9,5 @@ export const pieces: Record<PieceName | 'card-avatar' | 'tmdb-credit', string> =
   SideRail: 'src/core/shell/SideRail.svelte',
   TvLayout: 'src/core/tv/TvLayout.svelte',
   'card-avatar': 'src/core/ui/Avatar.svelte',
-  'tmdb-credit': 'src/discover/TmdbCredit.svelte',
+  'tmdb-credit': 'src/core/ui/TmdbCredit.svelte',
 }

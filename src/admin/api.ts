@@ -1,4 +1,5 @@
 import { type ApiClient, api, call, callConditional } from '#core/api/client.ts'
+import { within } from '#core/api/traits.ts'
 import { API_PREFIX, serverBase } from '#core/app/server.ts'
 import type { AlertRules } from './alerts/records.ts'
 import type { AdminExchanges, ServiceBody, TitlesQuery } from './exchanges.ts'
@@ -40,7 +41,7 @@ export const adminApi = (client: ApiClient<AdminExchanges & IntegrationsExchange
       client.POST('/admin/backups/import', {
         body: file,
         bodySerializer: () => file,
-        // The type is also what gives the upload its hour.
+        ...within(3_600_000),
         headers: { 'Content-Type': 'application/gzip' },
       }),
     ),

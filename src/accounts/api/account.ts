@@ -1,4 +1,5 @@
 import { api, call } from '#core/api/client.ts'
+import { withProof } from '#core/api/traits.ts'
 import { avatarUpload } from '#core/ui/avatar.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import type { AccountsClient } from './client.ts'
@@ -22,8 +23,8 @@ export const accountApi = (client: AccountsClient = api()) => ({
   setName: (display_name: string) => call(client.PUT('/me/profile', { body: { display_name } })),
   uploadAvatar: async (file: Blob) => call(client.PUT('/me/avatar', await avatarUpload(file))),
   removeAvatar: () => call(client.DELETE('/me/avatar')),
-  changePassword: (body: PasswordChange) => call(client.PUT('/me/password', { body })),
-  deleteAccount: (body: Deletion) => call(client.POST('/me/deletion', { body })),
+  changePassword: (body: PasswordChange) => call(client.PUT('/me/password', { ...withProof, body })),
+  deleteAccount: (body: Deletion) => call(client.POST('/me/deletion', { ...withProof, body })),
 })
 
 export const passkeysApi = (client: AccountsClient = api()) => ({

@@ -1,4 +1,5 @@
 import { api, call } from '#core/api/client.ts'
+import { withProof } from '#core/api/traits.ts'
 import type { AccountsClient } from './client.ts'
 
 interface InviteAcceptance {
@@ -11,11 +12,12 @@ interface InviteAcceptance {
 
 /** Signing in and out, device codes, sessions, linked accounts and invitations. */
 export const authApi = (client: AccountsClient = api()) => ({
-  login: (email: string, password: string) => call(client.POST('/auth/password/login', { body: { email, password } })),
+  login: (email: string, password: string) =>
+    call(client.POST('/auth/password/login', { ...withProof, body: { email, password } })),
   loginCode: (challenge: string, code: string) =>
-    call(client.POST('/auth/password/login/code', { body: { challenge, code } })),
+    call(client.POST('/auth/password/login/code', { ...withProof, body: { challenge, code } })),
   resendLoginCode: (challenge: string) =>
-    call(client.POST('/auth/password/login/code/resend', { body: { challenge } })),
+    call(client.POST('/auth/password/login/code/resend', { ...withProof, body: { challenge } })),
   logout: () => call(client.POST('/auth/logout')),
 
   requestReset: (email: string) => call(client.POST('/auth/password/reset', { body: { email } })),
@@ -26,7 +28,13 @@ export const authApi = (client: AccountsClient = api()) => ({
   pollDevice: (device_code: string) => call(client.POST('/auth/device/poll', { body: { device_code } })),
   link: (user_code: string) => call(client.GET('/link/{user_code}', { params: { path: { user_code } } })),
   approveLink: (user_code: string, profile_id: string, pin?: string) =>
-    call(client.POST('/link/{user_code}/approve', { params: { path: { user_code } }, body: { profile_id, pin } })),
+    call(
+      client.POST('/link/{user_code}/approve', {
+        ...withProof,
+        params: { path: { user_code } },
+        body: { profile_id, pin },
+      }),
+    ),
   denyLink: (user_code: string) => call(client.POST('/link/{user_code}/deny', { params: { path: { user_code } } })),
   profiles: () => call(client.GET('/profiles')),
 
@@ -38,7 +46,13 @@ export const authApi = (client: AccountsClient = api()) => ({
   providers: () => call(client.GET('/auth/oidc/providers')),
   identities: () => call(client.GET('/me/identities')),
   startLink: (provider: string, return_to: string) =>
-    call(client.POST('/me/identities/{provider}/link', { params: { path: { provider } }, body: { return_to } })),
+    call(
+      client.POST('/me/identities/{provider}/link', {
+        ...withProof,
+        params: { path: { provider } },
+        body: { return_to },
+      }),
+    ),
   unlink: (provider: string) => call(client.DELETE('/me/identities/{provider}', { params: { path: { provider } } })),
 
   invite: (token: string) => call(client.GET('/invites/{token}', { params: { path: { token } } })),

@@ -1,4 +1,5 @@
 import { api, call } from '#core/api/client.ts'
+import { withProof } from '#core/api/traits.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import type { AccountsClient } from './client.ts'
 
@@ -12,7 +13,7 @@ interface EmailChange {
 /** Changing the account's address. */
 export const emailApi = (client: AccountsClient = api()) => ({
   status: () => call(client.GET('/me/email')),
-  request: (body: EmailChange) => call(client.POST('/me/email', { body })),
+  request: (body: EmailChange) => call(client.POST('/me/email', { ...withProof, body })),
   cancel: () => call(client.DELETE('/me/email')),
   confirm: (token: string) => call(client.POST('/auth/email/change/confirm', { body: { token } })),
   report: (token: string) => call(client.POST('/auth/email/change/report', { body: { token } })),

@@ -1,4 +1,5 @@
 import { api, call } from '#core/api/client.ts'
+import { perhapsWithProof } from '#core/api/traits.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { session } from '#core/app/session.svelte.ts'
@@ -22,20 +23,33 @@ const at = (profile_id: string) => ({ path: { profile_id } })
 export const profilesApi = (client: AccountsClient = api()) => ({
   list: () => call(client.GET('/profiles')),
   select: (profile_id: string, proof: ProfileProof = {}) =>
-    switching(call(client.POST('/profiles/{profile_id}/select', { params: at(profile_id), body: proof }))),
+    switching(
+      call(client.POST('/profiles/{profile_id}/select', { ...perhapsWithProof, params: at(profile_id), body: proof })),
+    ),
   leaveKids: (body: { profile_id: string } & ProfileProof) =>
-    switching(call(client.POST('/profiles/leave-kids', { body }))),
+    switching(call(client.POST('/profiles/leave-kids', { ...perhapsWithProof, body }))),
   create: (body: NewProfile) => changing(call(client.POST('/profiles', { body }))),
   update: (profile_id: string, body: ProfilePatch & { current_pin?: string; current_password?: string }) =>
-    changing(call(client.PATCH('/profiles/{profile_id}', { params: at(profile_id), body }))),
+    changing(call(client.PATCH('/profiles/{profile_id}', { ...perhapsWithProof, params: at(profile_id), body }))),
   resetPIN: (profile_id: string, proof: StepUpProof) =>
-    changing(call(client.POST('/profiles/{profile_id}/reset-pin', { params: at(profile_id), body: proof }))),
+    changing(
+      call(
+        client.POST('/profiles/{profile_id}/reset-pin', { ...perhapsWithProof, params: at(profile_id), body: proof }),
+      ),
+    ),
   uploadAvatar: async (profile_id: string, file: Blob) =>
     call(client.PUT('/profiles/{profile_id}/avatar', { params: at(profile_id), ...(await avatarUpload(file)) })),
   removeAvatar: (profile_id: string) =>
     call(client.DELETE('/profiles/{profile_id}/avatar', { params: at(profile_id) })),
   remove: (profile_id: string, headers: Record<string, string> = {}) =>
-    changing(call(client.DELETE('/profiles/{profile_id}', { params: { ...at(profile_id), header: headers } }))),
+    changing(
+      call(
+        client.DELETE('/profiles/{profile_id}', {
+          ...perhapsWithProof,
+          params: { ...at(profile_id), header: headers },
+        }),
+      ),
+    ),
 })
 
 let newest = 0

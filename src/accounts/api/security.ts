@@ -1,4 +1,5 @@
 import { api, call } from '#core/api/client.ts'
+import { withProof } from '#core/api/traits.ts'
 import type { CodeProof, PasskeyAssertion, StepUpProof } from '../records.ts'
 import type { AccountsClient } from './client.ts'
 
@@ -7,9 +8,9 @@ export const securityApi = (client: AccountsClient = api()) => ({
   status: () => call(client.GET('/me/security')),
   requestCode: () => call(client.POST('/me/security/code')),
   resendCode: (challenge: string) => call(client.POST('/me/security/code/resend', { body: { challenge } })),
-  stepUp: (proof: StepUpProof) => call(client.POST('/me/step-up', { body: proof })),
+  stepUp: (proof: StepUpProof) => call(client.POST('/me/step-up', { ...withProof, body: proof })),
   setSigninCode: (body: { enabled: true; code: CodeProof } | { enabled: false }) =>
-    call(client.PUT('/me/security/signin-code', { body })),
+    call(client.PUT('/me/security/signin-code', { ...withProof, body })),
   setPasswordSignin: (body: { enabled: boolean; passkey?: PasskeyAssertion }) =>
-    call(client.PUT('/me/security/password-signin', { body })),
+    call(client.PUT('/me/security/password-signin', { ...withProof, body })),
 })

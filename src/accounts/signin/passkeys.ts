@@ -1,4 +1,5 @@
 import { call, hasCode } from '#core/api/client.ts'
+import { withProof } from '#core/api/traits.ts'
 import { fromBase64url, toBase64url } from '#core/plain/base64url.ts'
 import type { AccountsClient } from '../api/client.ts'
 import type {
@@ -86,7 +87,7 @@ function responseToWire(response: AuthenticatorResponse): PasskeyCredential['res
   }
 }
 
-export const beginSignIn = (client: AccountsClient) => call(client.POST('/auth/passkey/login/start'))
+export const beginSignIn = (client: AccountsClient) => call(client.POST('/auth/passkey/login/start', withProof))
 
 interface SignInOptions {
   /** A challenge that was already fetched. */
@@ -102,7 +103,7 @@ export async function signInWithPasskey(
 ): Promise<SignInReply> {
   const { challenge_id, options } = start ?? (await beginSignIn(client))
   const credential = await request(options, { signal, ...(conditional && { mediation: 'conditional' }) })
-  return call(client.POST('/auth/passkey/login/finish', { body: { challenge_id, credential } }))
+  return call(client.POST('/auth/passkey/login/finish', { ...withProof, body: { challenge_id, credential } }))
 }
 
 /** Proof that the account holder is here; the caller sends it with what it proves. */
@@ -153,7 +154,9 @@ interface RegistrationProof {
 }
 
 export async function addPasskey(client: AccountsClient, proof: RegistrationProof, name?: string): Promise<void> {
-  const { challenge_id, options } = await call(client.POST('/auth/passkey/register/start', { body: proof }))
+  const { challenge_id, options } = await call(
+    client.POST('/auth/passkey/register/start', { ...withProof, body: proof }),
+  )
   const credential = await create(options)
   await call(client.POST('/auth/passkey/register/finish', { body: { challenge_id, credential, name } }))
 }

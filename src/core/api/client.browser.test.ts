@@ -3,10 +3,10 @@ import { type Account, session } from '../app/session.svelte.ts'
 import { features } from '../shell/features.ts'
 import { deferred } from '../testing/deferred.ts'
 import { type ApiClient, type ApiError, api, call, createApiClient, createPageClient } from './client.ts'
+import { perhapsWithProof, within, withProof } from './traits.ts'
 
 interface Exchanges {
   '/things': { get: { answer: { ok: boolean } }; post: { body: { name: string }; answer: { ok: boolean } } }
-  '/discover/things': { get: { answer: { ok: boolean } } }
   '/things/{id}': { get: { path: { id: string }; answer: { ok: boolean } } }
 }
 
@@ -55,9 +55,9 @@ test.each(['.', '..'])('a path value "%s" never reaches the server', async (id) 
 })
 
 test.each([
-  ['/things', 'network'],
-  ['/discover/things', 'answered'],
-] as const)('%s ends as %s when the server takes half a minute', async (path, outcome) => {
+  [{}, 'network'],
+  [within(35_000), 'answered'],
+])('a call with %j ends as %s when the server takes half a minute', async (options, outcome) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const asked = deferred()
@@ -65,7 +65,7 @@ test.each([
     asked.resolve()
     return new Promise((resolve) => setTimeout(resolve, 30_000, json(200)))
   }
-  const ended = call(createPageClient<ApiClient<Exchanges>>(false).GET(path)).then(
+  const ended = call(createPageClient<ApiClient<Exchanges>>(false).GET('/things', options)).then(
     () => 'answered',
     (error) => error.code,
   )
@@ -78,24 +78,15 @@ describe('a 401', () => {
   beforeEach(() => session.signedIn({ id: 'a', session_id: 's' } as Account))
 
   test.each([
-    ['GET', '/things', 'unauthorized', false],
-    ['POST', '/auth/password/login', 'invalid_credentials', true],
-    ['PUT', '/me/password', 'invalid_password', true],
-    ['POST', '/me/security/code', 'unauthorized', false],
-    ['POST', '/link/AB-CD/approve', 'invalid_pin', true],
-    ['POST', '/requests/1/approve', 'unauthorized', false],
-    ['POST', '/profiles/1/select', 'invalid_pin', true],
-    ['DELETE', '/profiles/1', 'invalid_password', true],
-    ['POST', '/profiles/1/reset-pin', 'invalid_credentials', true],
-    ['POST', '/profiles/1/select', 'unauthorized', false],
-  ])('of %s %s with %s: still signed in %s', async (method, path, code, signedIn) => {
+    ['no proof', {}, 'unauthorized', false],
+    ['no proof', {}, 'invalid_password', false],
+    ['a proof', withProof, 'invalid_password', true],
+    ['a proof', withProof, 'unauthorized', true],
+    ['perhaps a proof', perhapsWithProof, 'invalid_pin', true],
+    ['perhaps a proof', perhapsWithProof, 'unauthorized', false],
+  ])('of a call with %s, %j, with %s: still signed in %s', async (_, options, code, signedIn) => {
     server = () => refusal(401, code)
-    const untyped = client as unknown as Record<
-      string,
-      (path: string) => Promise<{ response: Response; error: object }>
-    >
-    const { error } = (await untyped[method]?.(path)) ?? {}
-    expect(error).toMatchObject({ code })
+    expect(await failure(call(client.POST('/things', { ...options, body: { name: 'x' } })))).toMatchObject({ code })
     expect(session.status).toBe(signedIn ? 'signedIn' : 'anonymous')
   })
 

@@ -3,10 +3,11 @@ import { connectivity } from '../app/connectivity.svelte.ts'
 import { serverMeta } from '../app/meta.svelte.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase, unreachableError } from '../app/server.ts'
 import { session } from '../app/session.svelte.ts'
-import { DEFAULT_DEADLINE_MS, DeadlineError, withDeadline } from '../plain/deadline.ts'
+import { DeadlineError, withDeadline } from '../plain/deadline.ts'
 import { features } from '../shell/features.ts'
 import { ApiError, type ApiErrorBody, networkError } from './errors.ts'
 import type { PathsOf } from './exchanges.ts'
+import { keepTraits, traitsOf } from './traits.ts'
 
 export { CLIENT } from '../app/server.ts'
 export { ApiError, type FieldError, hasCode, type Message } from './errors.ts'
@@ -112,34 +113,6 @@ export async function callConditional<T>(pending: Promise<Answer<T>>): Promise<C
   throw toApiError(response, error)
 }
 
-const HOUR = 3_600_000
-
-/** How long a request may take: uploads, catalogue look-ups and connection tests need longer. */
-export function timeoutFor(request: Request): number {
-  const type = request.body === null ? null : request.headers.get('Content-Type')
-  if (type === 'application/gzip') return HOUR
-  if (type === 'application/octet-stream') return HOUR / 6
-  const { pathname } = new URL(request.url)
-  const start = pathname.lastIndexOf(`${API_PREFIX}/`)
-  const path = start < 0 ? pathname : pathname.slice(start + API_PREFIX.length + 1)
-  if (path.startsWith('discover/')) return 35_000
-  if (path.startsWith('admin/versions')) return 25_000
-  if (/^(admin\/integrations|setup)\/.+\/(test|check)$/.test(path)) return 20_000
-  return DEFAULT_DEADLINE_MS
-}
-
-/** Requests that carry a password or a proof: their 401 refuses it and says nothing about the session. */
-export function isCredentialRequest({ method, url }: { method: string; url: string }): boolean {
-  if (url.includes('/login')) return true
-  if (method === 'PUT') return url.endsWith('/me/password') || url.includes('/me/security/')
-  if (method !== 'POST') return false
-  return (
-    ['/me/email', '/me/deletion', '/auth/passkey/register/start', '/me/step-up'].some((end) => url.endsWith(end)) ||
-    (url.includes('/link/') && url.endsWith('/approve')) ||
-    (url.includes('/me/identities/') && url.endsWith('/link'))
-  )
-}
-
 export const refusedProofs = ['invalid_pin', 'invalid_password', 'invalid_credentials']
 
 /** The code of a refusal, read from a copy of the answer. */
@@ -151,11 +124,10 @@ export const codeOf = async (answer: Response): Promise<unknown> => {
   return body?.code
 }
 
-/** A profile's own requests carry proofs only now and then, so the code decides what their 401 is about. */
 async function endsSession(request: Request, answer: Response): Promise<boolean> {
-  if (answer.status !== 401 || isCredentialRequest(request)) return false
-  if (!request.url.includes(`${API_PREFIX}/profiles/`)) return true
-  return !refusedProofs.includes(String(await codeOf(answer)))
+  const { proof } = traitsOf(request)
+  if (answer.status !== 401 || proof === 'always') return false
+  return !proof || !refusedProofs.includes(String(await codeOf(answer)))
 }
 
 function waitForRecovery(signal: AbortSignal): Promise<void> {
@@ -189,7 +161,7 @@ export async function fetchPage(request: Request, recover = true): Promise<Respo
     try {
       answer = await withDeadline(
         (signal) => fetch(copy, { redirect: 'manual', signal }),
-        timeoutFor(copy),
+        traitsOf(request).timeoutMs,
         request.signal,
       )
     } catch (error) {
@@ -245,7 +217,7 @@ export function createPageClient<C>(recover = true): C {
       inFlight.n++
       try {
         const guarded = recover && /\/api\/v1\/(admin|setup)\//.test(request.url) && !isUpload(request)
-        const copy = guarded ? request.clone() : undefined
+        const copy = guarded ? keepTraits(request.clone(), request) : undefined
         const answer = await fetchPage(request, recover)
         if (!copy || answer.status !== 403) return answer
         const { retry } = await features.stepUp()

@@ -1,4 +1,5 @@
 import type { Message } from '../api/errors.ts'
+import { within } from '../api/traits.ts'
 import { API_PREFIX } from '../app/server.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
@@ -17,6 +18,7 @@ export function checkAvatarFile(file: Blob): Message | undefined {
 /** The request options that send a picture as raw bytes. */
 export async function avatarUpload(file: Blob) {
   return {
+    ...within(600_000),
     body: await cutDown(file),
     bodySerializer: (body: unknown) => body as Blob,
     headers: { 'Content-Type': 'application/octet-stream' },

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { withProof } from '../../api/traits.ts'
 import { deferred } from '../../testing/deferred.ts'
 import { shellLink } from '../native-shell.ts'
 import { BearerSession } from './bearer-session.ts'
@@ -43,8 +44,12 @@ async function signedIn() {
     },
   })
   await session.restore()
-  const ask = (path: string, method = 'GET', body?: string) =>
-    session.fetch(new Request(API + path, { method, body }), { redirect: 'manual' })
+  const ask = (path: string, method = 'GET', body?: string, traits?: typeof withProof) => {
+    const request = new Request(API + path, { method, body })
+    // biome-ignore lint/suspicious/noExplicitAny: of what the client hands over, only the request counts
+    for (const { onRequest } of traits?.middleware ?? []) void onRequest?.({ request } as any)
+    return session.fetch(request, { redirect: 'manual' })
+  }
   const sentTo = (path: string) => sent.filter((each) => each.path === path)
   return { session, kept, world, answers, sent, sentTo, ask }
 }
@@ -67,14 +72,14 @@ test('a refused token is renewed and the request sent once more with its body', 
 })
 
 test.each([
-  ['/me/step-up', 'invalid_code', 1],
-  ['/profiles/1/select', 'invalid_pin', 1],
-  ['/auth/signin-link/finish', 'invalid_code', 1],
-  ['/me/step-up', 'unauthorized', 2],
-])('%s refused with %s is sent %i time(s)', async (path, code, times) => {
+  ['/me/step-up', withProof, 'invalid_code', 1],
+  ['/profiles/1/select', undefined, 'invalid_pin', 1],
+  ['/auth/signin-link/finish', undefined, 'invalid_code', 1],
+  ['/me/step-up', withProof, 'unauthorized', 2],
+])('%s (%j) refused with %s is sent %i time(s)', async (path, traits, code, times) => {
   const { ask, answers, sentTo } = await signedIn()
   answers[path] = () => refusal(code)
-  expect(await (await ask(path, 'POST', '{}')).json()).toMatchObject({ code })
+  expect(await (await ask(path, 'POST', '{}', traits)).json()).toMatchObject({ code })
   expect(sentTo(path)).toHaveLength(times)
 })
 

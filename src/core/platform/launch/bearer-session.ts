@@ -1,5 +1,6 @@
-import { codeOf, isCredentialRequest, refusedProofs } from '../../api/client.ts'
+import { codeOf, refusedProofs } from '../../api/client.ts'
 import type { BearerTokens } from '../../api/records.ts'
+import { keepTraits, traitsOf } from '../../api/traits.ts'
 import { serverBase } from '../../app/server.ts'
 import type { NativeSession, SecretStore } from '../platform.ts'
 import { secretNames } from '../shells/save-server.ts'
@@ -28,7 +29,7 @@ function takesToken(address: string): boolean {
 async function refusesToken(request: Request, answer: Response): Promise<boolean> {
   if (answer.status !== 401) return false
   const code = String(await codeOf(answer))
-  return isCredentialRequest(request) || SIGN_IN.test(postedTo(request))
+  return traitsOf(request).proof === 'always' || SIGN_IN.test(postedTo(request))
     ? code === 'unauthorized'
     : !refusedProofs.includes(code)
 }
@@ -83,7 +84,7 @@ export class BearerSession {
 
   fetch = async (input: Input, init?: RequestInit): Promise<Response> => {
     if (!takesToken(addressOf(input))) return this.plainFetch(input, init)
-    const request = new Request(input, init)
+    const request = keepTraits(new Request(input, init), input)
     const posted = postedTo(request)
     if (SIGN_IN.test(posted)) return this.signIn(request)
     if (!posted.endsWith('/auth/logout')) return this.call(request)

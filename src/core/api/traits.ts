@@ -1,0 +1,30 @@
+import type { Middleware } from 'openapi-fetch'
+
+/** What a call says of itself; from its address the client could only guess. */
+interface Traits {
+  /** Its 401 refuses the password or proof that it carries; `sometimes` it carries one, and the refusal's code tells. */
+  proof?: 'always' | 'sometimes'
+  timeoutMs?: number
+}
+
+const known = new WeakMap<Request, Traits>()
+
+export const traitsOf = (request: Request): Traits => known.get(request) ?? {}
+
+/** For a copy of a request, which has lost them. */
+export function keepTraits(copy: Request, original: unknown): Request {
+  const traits = original instanceof Request && known.get(original)
+  if (traits) known.set(copy, traits)
+  return copy
+}
+
+const saying = (traits: Traits): { middleware: Middleware[] } => ({
+  middleware: [{ onRequest: ({ request }) => void known.set(request, traits) }],
+})
+
+/** Options of a call whose password, code or proof may be refused without ending the sign-in. */
+export const withProof = saying({ proof: 'always' })
+export const perhapsWithProof = saying({ proof: 'sometimes' })
+
+/** Options of a call for which the server needs longer than for others. */
+export const within = (timeoutMs: number) => saying({ timeoutMs })
