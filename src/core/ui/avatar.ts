@@ -1,6 +1,7 @@
 import type { Message } from '../api/errors.ts'
 import { within } from '../api/traits.ts'
 import { API_PREFIX } from '../app/server.ts'
+import { pictureAddress } from '../plain/picture-address.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
 export const AVATAR_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const
@@ -56,7 +57,8 @@ interface HasAvatar {
 export function avatarUrl(base: string, owner: HasAvatar, profileId?: string): string | undefined {
   if (!owner.avatar_updated_at) return
   const path = profileId === undefined ? 'me' : `profiles/${encodeURIComponent(profileId)}`
-  return `${base}${API_PREFIX}/${path}/avatar?v=${encodeURIComponent(owner.avatar_updated_at)}${shellLink.img}`
+  const query = `v=${encodeURIComponent(owner.avatar_updated_at)}`
+  return pictureAddress(base + API_PREFIX, `${path}/avatar`, query, shellLink.img)
 }
 
 /** Pictures for a profile, the best one first. */

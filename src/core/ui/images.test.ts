@@ -25,11 +25,13 @@ test.each([
   expect(ladderWidth(width)).toBe(step)
 })
 
-test('only images of the library carry the grant of a native shell', () => {
+test('every image of the server carries the grant of a native shell', () => {
   shellLink.img = '&g=grant'
   expect(imageUrl('poster/1 a', 200)).toBe('http://localhost/api/v1/img/poster%2F1%20a?w=200&g=grant')
-  expect(discoverImageUrl('tmdb:/x.jpg', 200)).toBe('http://localhost/api/v1/discover/image/tmdb%3A%2Fx.jpg?w=200')
-  expect(musicCoverUrl('mb:album:7/8', 200)).toBe('http://localhost/api/v1/discover/music/cover/7%2F8?w=200')
+  expect(discoverImageUrl('tmdb:/x.jpg', 200)).toBe(
+    'http://localhost/api/v1/discover/image/tmdb%3A%2Fx.jpg?w=200&g=grant',
+  )
+  expect(musicCoverUrl('mb:album:7/8', 200)).toBe('http://localhost/api/v1/discover/music/cover/7%2F8?w=200&g=grant')
 })
 
 test('a picture measured between its bounds offers steps for dense screens', () => {

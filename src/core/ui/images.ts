@@ -1,4 +1,5 @@
 import { API_PREFIX, serverBase } from '../app/server.ts'
+import { pictureAddress } from '../plain/picture-address.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
 /** An image of the server, the catalogue or this device; `placeholder` is a BlurHash. */
@@ -30,11 +31,11 @@ export function setLocalImage(ref: string, address?: string): void {
 }
 
 const address = (folder: string, ref: string, width: number) =>
-  `${serverBase()}${API_PREFIX}/${folder}/${encodeURIComponent(ref)}?w=${width}`
+  pictureAddress(serverBase() + API_PREFIX, `${folder}/${encodeURIComponent(ref)}`, `w=${width}`, shellLink.img)
 
 /** Empty for an image of this device that is not there. */
 export const imageUrl: ImageAddress = (ref, width) =>
-  ref.startsWith(LOCAL_IMAGE_PREFIX) ? (localImages.get(ref) ?? '') : address('img', ref, width) + shellLink.img
+  ref.startsWith(LOCAL_IMAGE_PREFIX) ? (localImages.get(ref) ?? '') : address('img', ref, width)
 
 export const discoverImageUrl: ImageAddress = (ref, width) => address('discover/image', ref, width)
 

@@ -1,3 +1,4 @@
+import { createChain } from '#core/plain/chain.ts'
 import { homeApi } from '../api/home.ts'
 import type { HomeLayout, HomeLayoutRow } from '../records.ts'
 
@@ -9,7 +10,7 @@ export class LayoutEditor {
   changed = false
 
   #confirmed: HomeLayout
-  #last: Promise<void> = Promise.resolve()
+  readonly #inTurn = createChain()
   #waiting = 0
   #failures = 0
 
@@ -19,8 +20,8 @@ export class LayoutEditor {
   }
 
   /** The saves on their way, if there are any. */
-  get saving(): Promise<void> | undefined {
-    return this.#waiting > 0 ? this.#last : undefined
+  get saving(): Promise<unknown> | undefined {
+    return this.#waiting > 0 ? this.#inTurn.soFar() : undefined
   }
 
   edit(rows: HomeLayoutRow[]): void {
@@ -44,7 +45,7 @@ export class LayoutEditor {
     this.failed = false
     this.changed = true
     this.#waiting++
-    this.#last = this.#last.then(async () => {
+    void this.#inTurn(async () => {
       try {
         if (failures !== this.#failures) return
         this.#confirmed = await send()

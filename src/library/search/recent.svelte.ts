@@ -1,3 +1,4 @@
+import { createChain } from '#core/plain/chain.ts'
 import type { RecentSearch } from '../records.ts'
 import { searchApi } from './api.ts'
 import { normalizeQuery } from './query.ts'
@@ -12,7 +13,7 @@ export class RecentSearches {
   items = $state.raw<RecentSearch[]>([])
   /** As the server sent them last. */
   #known: RecentSearch[] = []
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = createChain()
   #waiting = 0
   #serial = 0
 
@@ -59,9 +60,10 @@ export class RecentSearches {
 
   #enqueue(change: () => Promise<void>): void {
     this.#waiting++
-    this.#last = this.#last
-      .then(change)
-      .catch(() => {})
-      .then(() => this.#waiting--)
+    void this.#inTurn(() =>
+      change()
+        .catch(() => {})
+        .finally(() => this.#waiting--),
+    )
   }
 }

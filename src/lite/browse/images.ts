@@ -1,4 +1,5 @@
 import type { ImageRecord } from '#core/api/records.ts'
+import { pictureAddress, pictureGrant } from '#core/plain/picture-address.ts'
 import type { LibraryItem } from '#library/records.ts'
 import { h } from '../dom.ts'
 import { createTimer } from '../scope.ts'
@@ -6,18 +7,17 @@ import type { BrowseContext, BrowseHost } from './context.ts'
 
 const SLOW_MS = 5000
 
-export function imageUrl({ api, imageGrant }: BrowseHost, image: ImageRecord | undefined, width: number) {
-  const grant = imageGrant()
-  return (
-    image && `${api}/img/${encodeURIComponent(image.ref)}?w=${width}${grant ? `&g=${encodeURIComponent(grant)}` : ''}`
-  )
-}
+const address = ({ api, imageGrant }: BrowseHost, folder: string, { ref }: ImageRecord, width: number) =>
+  pictureAddress(api, `${folder}/${encodeURIComponent(ref)}`, `w=${width}`, pictureGrant(imageGrant()))
 
-export function posterUrl(host: BrowseHost, item: Pick<LibraryItem, 'image' | 'request_poster'>, width: number) {
-  const { image, request_poster } = item
-  if (!request_poster) return imageUrl(host, image, width)
-  return `${host.api}/discover/image/${encodeURIComponent(request_poster.ref)}?w=${width}`
-}
+export const imageUrl = (host: BrowseHost, image: ImageRecord | undefined, width: number) =>
+  image && address(host, 'img', image, width)
+
+export const posterUrl = (
+  host: BrowseHost,
+  { image, request_poster }: Pick<LibraryItem, 'image' | 'request_poster'>,
+  width: number,
+) => (request_poster ? address(host, 'discover/image', request_poster, width) : imageUrl(host, image, width))
 
 /** An image that takes itself out of the page when it fails. A slow one is given up only with its server. */
 export function loadImage(

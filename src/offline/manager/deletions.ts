@@ -1,7 +1,8 @@
 import { ApiError } from '#core/api/client.ts'
+import { createChain } from '#core/plain/chain.ts'
 import type { Owner } from './owner.svelte.ts'
 import { background } from './server.ts'
-import { createChain, keep, readKept } from './tools.ts'
+import { keep, readKept } from './tools.ts'
 
 const KEY = 'orvan.offline.deletes'
 

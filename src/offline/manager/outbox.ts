@@ -1,8 +1,8 @@
+import { createChain } from '#core/plain/chain.ts'
 import { randomId } from '#core/plain/random-id.ts'
 import type { Table } from '#core/platform/storage/contract.ts'
 import type { OutboxOp } from '#core/platform/storage/records.ts'
 import type { OfflineSyncRequest, OfflineSyncResponse, WatchOperation } from '../records.ts'
-import { createChain } from './tools.ts'
 
 const OPS_PER_REQUEST = 500
 

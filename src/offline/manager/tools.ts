@@ -39,13 +39,3 @@ export class Timer {
     this.#pending = undefined
   }
 }
-
-/** Runs tasks one after another; one that fails does not stop the next. */
-export function createChain() {
-  let last: Promise<unknown> = Promise.resolve()
-  return <T>(task: () => Promise<T>): Promise<T> => {
-    const run = last.then(task)
-    last = run.catch(() => {})
-    return run
-  }
-}

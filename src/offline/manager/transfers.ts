@@ -1,3 +1,4 @@
+import { createChain } from '#core/plain/chain.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
 import type { Platform } from '#core/platform/platform.ts'
 import type { DownloadProgress } from '#core/platform/storage/contract.ts'
@@ -11,7 +12,6 @@ import { DownloadQueue, type QueueEvent } from '../queue.ts'
 import type { DownloadRecord } from '../records.ts'
 import { fetchExtras } from './extras.ts'
 import type { Stock } from './holdings.svelte.ts'
-import { createChain } from './tools.ts'
 
 const REPORT_MS = 10_000
 /** Chunks come by the hundred in a second; the screens are drawn less often. */

@@ -1,6 +1,7 @@
 import { ApiError, createPageClient } from '#core/api/client.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { createChain } from '#core/plain/chain.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { applyQueue, musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
 import { musicApi } from './api.ts'
@@ -17,7 +18,7 @@ export const queueOwner = (): string =>
 
 // --- Writing
 
-let lastTurn: Promise<unknown> = Promise.resolve()
+const writes = createChain()
 /** The last in line, while that is a position which has not left yet. */
 let waiting: { patch: QueuePatch; keepalive: boolean } | undefined
 
@@ -25,9 +26,7 @@ let waiting: { patch: QueuePatch; keepalive: boolean } | undefined
 function inTurn<T>(write: () => Promise<T>): Promise<T | undefined> {
   const owner = queueOwner()
   waiting = undefined
-  const turn = lastTurn.then(() => (owner === queueOwner() ? write() : undefined))
-  lastTurn = turn.catch(() => {})
-  return turn
+  return writes(() => (owner === queueOwner() ? write() : undefined))
 }
 
 async function sendPatch(patch: QueuePatch, keepalive: boolean): Promise<void> {
@@ -41,10 +40,10 @@ function writePosition(patch: QueuePatch, keepalive: boolean): Promise<unknown> 
   if (waiting) {
     waiting.patch = { ...waiting.patch, ...patch }
     waiting.keepalive ||= keepalive
-    return lastTurn
+    return writes.soFar()
   }
   const own = { patch, keepalive }
-  void lastTurn.then(() => {
+  void writes.soFar().then(() => {
     if (waiting === own) waiting = undefined
   })
   const turn = inTurn(() => sendPatch(own.patch, own.keepalive))
@@ -162,7 +161,7 @@ async function readNewer(): Promise<void> {
     if (!musicState.loaded) await loadMusicQueue()
     for (let reads = 0; reads < 3 && isDue(); reads++) {
       // The change may be this page's own, and its answer on the way.
-      await lastTurn
+      await writes.soFar()
       if (!isDue()) return
       forced = false
       const owner = queueOwner()

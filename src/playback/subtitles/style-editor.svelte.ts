@@ -1,5 +1,6 @@
 import { loadProfiles, profilesApi } from '#accounts/api/profiles.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
+import { createChain } from '#core/plain/chain.ts'
 import {
   editSubtitleStyle,
   presetStyle,
@@ -40,7 +41,7 @@ export class StyleEditor {
   readonly stacked = $derived(this.#slot === 'secondary' && this.track.position !== 'top')
 
   #timer: ReturnType<typeof setTimeout> | undefined
-  #saving = Promise.resolve()
+  readonly #inTurn = createChain()
 
   get dual(): boolean {
     return this.#dual
@@ -97,7 +98,7 @@ export class StyleEditor {
     const style = this.#style
     if (!profile || !style) return
     // One after the other, so that the last change is the one that stays.
-    this.#saving = this.#saving.then(async () => {
+    void this.#inTurn(async () => {
       try {
         await profilesApi().update(profile.id, { sub_style: style })
         await loadProfiles()

@@ -1,4 +1,5 @@
 import type { Message } from '#core/api/errors.ts'
+import { createChain } from '#core/plain/chain.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { socialApi } from '../api.ts'
 import type { ListEntry, ListPatch, ListVisibility, TitleList } from '../records.ts'
@@ -21,7 +22,8 @@ export class OpenList {
   #id: string
   #order = $state.raw<readonly string[]>()
   #picked = $state.raw<{ visibility: ListVisibility }>()
-  #lastChange: Promise<unknown> = Promise.resolve()
+  /** A link's changes set the visibility too, so they wait in the same line. */
+  readonly inTurn = createChain()
 
   constructor(id: string) {
     this.#id = id
@@ -50,13 +52,6 @@ export class OpenList {
   /** Making a link has made the list public at the server, and revoking it private. */
   linkChanged(visibility: ListVisibility): void {
     this.#confirm({ visibility })
-  }
-
-  /** A link's changes set the visibility too, so they wait in the same line. */
-  inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const done = this.#lastChange.then(change)
-    this.#lastChange = done.catch(() => {})
-    return done
   }
 
   move(itemId: string, delta: number): void {

@@ -2,6 +2,7 @@ import { isEnvelope } from '../../api/client.ts'
 import type { BearerTokens } from '../../api/records.ts'
 import { API_PREFIX, CLIENT, serverBase } from '../../app/server.ts'
 import { withDeadline } from '../../plain/deadline.ts'
+import { pictureGrant } from '../../plain/picture-address.ts'
 import { shellLink } from '../native-shell.ts'
 import type { NativeSession, SecretStore } from '../platform.ts'
 import { ignore } from '../storage/errors.ts'
@@ -27,7 +28,7 @@ export abstract class Tokens {
 
   protected use(access?: string, imageGrant?: string): void {
     this.access = access
-    shellLink.img = imageGrant ? `&g=${encodeURIComponent(imageGrant)}` : ''
+    shellLink.img = pictureGrant(imageGrant)
   }
 }
 
