@@ -3,8 +3,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { type Profile, profileState } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
+import { untilLoaded } from '../shell/loading.svelte.ts'
 import { answerApi } from '../testing/api.ts'
-import { start, untilLoaded } from './profile-gate.svelte.ts'
+import { start } from './profile-gate.svelte.ts'
 
 const profile = (id: string, selected = false): Profile => ({
   id,

@@ -3,22 +3,8 @@ import { activeProfile, profileState } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { safeNextPath } from '../app/routes.ts'
 import { session } from '../app/session.svelte.ts'
-import { sleep } from '../plain/sleep.ts'
 import { features, type OfflineManager } from '../shell/features.ts'
-
-export const MAX_LOAD_DELAY_MS = 30_000
-
-/** Tries a loader until it succeeds, with growing pauses. */
-export async function untilLoaded<T>(load: () => Promise<T>, wait: (ms: number) => Promise<void> = sleep): Promise<T> {
-  for (let delay = 1000; ; delay = Math.min(delay * 2, MAX_LOAD_DELAY_MS)) {
-    try {
-      return await load()
-    } catch (error) {
-      console.error('loading', error)
-      await wait(delay)
-    }
-  }
-}
+import { untilLoaded } from '../shell/loading.svelte.ts'
 
 let manager: Promise<OfflineManager> | undefined
 

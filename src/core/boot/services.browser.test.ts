@@ -18,9 +18,10 @@ test('the background services belong to one sign-in, and come late when the serv
   let lost = true
   const devices = async () => {
     if (lost) throw new TypeError('the server is away')
-    return { startDevices }
+    return { startDevices, reportCapabilities: async () => {} }
   }
-  Object.assign(features, { devices })
+  const protectionReminder = async () => ({ mountProtectionReminder: () => () => {} })
+  Object.assign(features, { devices, protectionReminder })
   markSettled()
   await render(() => {
     startServices()

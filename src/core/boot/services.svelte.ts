@@ -4,7 +4,7 @@ import { activeProfile } from '../app/profiles.svelte.ts'
 import { session } from '../app/session.svelte.ts'
 import { startWithAsyncStop } from '../plain/service-tools.ts'
 import { features } from '../shell/features.ts'
-import { loadPatiently } from '../shell/pieces.ts'
+import { untilLoaded } from '../shell/loading.svelte.ts'
 
 const mayNotify = () =>
   'serviceWorker' in navigator && 'Notification' in globalThis && Notification.permission === 'granted'
@@ -17,7 +17,7 @@ export function startServices(): void {
     if (!signIn) return
     return startWithAsyncStop(async () => {
       await settled
-      const [{ hub }, { startDevices, reportCapabilities }] = await loadPatiently(() =>
+      const [{ hub }, { startDevices, reportCapabilities }] = await untilLoaded(() =>
         Promise.all([import('../hub/hub.svelte.ts'), features.devices()]),
       )
       const stop = startDevices()
@@ -33,7 +33,7 @@ export function startServices(): void {
     if (!signIn) return
     return startWithAsyncStop(async () => {
       await settled
-      return (await loadPatiently(features.protectionReminder)).mountProtectionReminder()
+      return (await untilLoaded(features.protectionReminder)).mountProtectionReminder()
     })
   })
 
@@ -41,7 +41,7 @@ export function startServices(): void {
     if (!signIn) return
     return startWithAsyncStop(async () => {
       await settled
-      return (await loadPatiently(() => import('../updates/server-watch.ts'))).startServerWatch()
+      return (await untilLoaded(() => import('../updates/server-watch.ts'))).startServerWatch()
     })
   })
 
@@ -54,6 +54,6 @@ export function startServices(): void {
     // Another profile has other notifications, so a switch starts the sync afresh.
     void [activeProfile.name, activeProfile.color]
     if (!signIn || activeProfile.status !== 'ready' || !allowed) return
-    return startWithAsyncStop(async () => (await loadPatiently(features.pushSync)).startPushSync())
+    return startWithAsyncStop(async () => (await untilLoaded(features.pushSync)).startPushSync())
   })
 }

@@ -1,6 +1,5 @@
-import { connectivity } from '../app/connectivity.svelte.ts'
-import { cacheBust } from '../app/server.ts'
 import { features } from './features.ts'
+import { importWithRecovery } from './loading.svelte.ts'
 
 /** Parts of the frame that are loaded on demand. The page names their files too, see build/pieces.ts. */
 const pieces = {
@@ -13,42 +12,6 @@ const pieces = {
 }
 
 export type PieceName = keyof typeof pieces
-
-async function recovery(attempt: number): Promise<typeof import('./recovery.ts')> {
-  try {
-    return await import('./recovery.ts')
-  } catch {
-    const hint = document.querySelector<HTMLLinkElement>('link[rel="orvan-recovery"]')
-    if (!hint) throw new Error('Missing navigation recovery hint')
-    return import(/* @vite-ignore */ cacheBust(hint.href, attempt))
-  }
-}
-
-/** Loads a piece of the shell; when that fails, once more under addresses that no cache has seen. */
-export async function importWithRecovery<T>(name: string, load: () => Promise<T>, attempt = 1): Promise<T> {
-  try {
-    return await load()
-  } catch {
-    const hint = document.querySelector<HTMLLinkElement>(`link[rel="orvan-nav"][data-nav="${name}"]`)
-    if (!hint) return load()
-    return (await recovery(attempt)).recoverNavigation(hint, attempt) as Promise<T>
-  }
-}
-
-/** Loads a module on demand, its style sheets with it; a load that fails is tried once more. */
-export const lazyImport = <T>(load: () => Promise<T>): Promise<T> => load().catch(load)
-
-/** For what stands beside the screens or runs behind them: when its load fails, it comes once the server is back. */
-export const loadPatiently = <T>(load: () => Promise<T>): Promise<T> =>
-  load().catch((error) => {
-    connectivity.reportTimeout(error)
-    return new Promise<T>((resolve) => {
-      const forget = connectivity.onRecovery(() => {
-        forget()
-        resolve(loadPatiently(load))
-      })
-    })
-  })
 
 const loading = new Map<string, Promise<unknown>>()
 const attempts = new Map<string, number>()

@@ -1,6 +1,6 @@
 import { mount } from 'svelte'
 import { i18n } from '../../i18n/i18n.svelte.ts'
-import { lazyImport } from '../../shell/pieces.ts'
+import { lazyImport } from '../../shell/loading.svelte.ts'
 import { mountBar } from '../../updates/bars.ts'
 import type { Updater } from '../updater.ts'
 import { addressOffer } from './address-offer.ts'
