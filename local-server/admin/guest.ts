@@ -1,5 +1,5 @@
 import type { GuestExchanges } from '#admin/exchanges.ts'
-import { factsLine } from '#admin/facts.ts'
+import { factsLine } from '#core/plain/facts-line.ts'
 import { absent, type Feature } from '../handlers.ts'
 import type { Household } from '../household.ts'
 import type { Library } from '../library/library.ts'

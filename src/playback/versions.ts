@@ -1,5 +1,6 @@
+import { factsLine, joined } from '#core/plain/facts-line.ts'
 import type { PlanVersion, PlaybackPlan } from './records.ts'
-import { joined, type MenuOption, type Translate } from './video/menu.ts'
+import type { MenuOption, Translate } from './video/menu.ts'
 
 const ranges = {
   hdr10: 'HDR10',
@@ -23,7 +24,7 @@ function noteOf({ role, origin, label = '', resolution_class = '' }: PlanVersion
 export function versionName(version: PlanVersion, translate: Translate): string {
   const { resolution_class, video_range } = version
   const head = joined([roleName(version, translate), resolution_class, video_range && ranges[video_range]], ' ')
-  return joined([head, noteOf(version, translate)])
+  return factsLine(head, noteOf(version, translate))
 }
 
 /** The files to choose from; none when there is no choice. `pick` is told the id of a version, or `auto`. */

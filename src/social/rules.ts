@@ -12,15 +12,6 @@ export const visibilityLabelKeys: Record<ListVisibility, string> = {
 /** Another person's list can only be read. */
 export const isFriendList = (list: TitleList): boolean => list.owner !== undefined
 
-/** A copy with one element moved; the same array when there is nowhere to move it. */
-export function moveBy<T>(array: readonly T[], index: number, delta: number): readonly T[] {
-  const target = index + delta
-  if (Math.min(index, target) < 0 || Math.max(index, target) >= array.length) return array
-  const moved = [...array]
-  moved.splice(target, 0, ...moved.splice(index, 1))
-  return moved
-}
-
 export const progressFraction = (position: number, duration: number | undefined): number =>
   duration && duration > 0 ? Math.min(1, Math.max(0, position / duration)) : 0
 

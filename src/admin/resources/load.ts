@@ -1,4 +1,4 @@
-import { factsLine } from '../facts.ts'
+import { factsLine } from '#core/plain/facts-line.ts'
 import { toneFrom } from '../parts/tones.ts'
 import type { GpuStatus, ResourcesNow, RunningJob, StreamMode, VideoFormat } from './records.ts'
 

@@ -1,6 +1,6 @@
 import { type Params, translate } from '#core/i18n/i18n.svelte.ts'
+import { factsLine } from '#core/plain/facts-line.ts'
 import { formatters } from '#core/ui/formatters.ts'
-import { factsLine } from '../facts.ts'
 import { versionPresets } from './model.ts'
 import type { PreparedVersionJob, VersionEntry } from './records.ts'
 

@@ -1,4 +1,5 @@
 import { translate } from '#core/i18n/i18n.svelte.ts'
+import { factsLine } from '#core/plain/facts-line.ts'
 import { formatters } from '#core/ui/formatters.ts'
 import type { CataloguePerson } from '../records.ts'
 
@@ -13,5 +14,5 @@ function lifeDates({ birthday, deathday }: CataloguePerson): string | undefined 
     : translate('discover.person.born', { date })
 }
 
-export const factsLine = (person: CataloguePerson): string =>
-  [person.department, lifeDates(person), person.place].filter(Boolean).join(' · ')
+export const personFacts = (person: CataloguePerson): string =>
+  factsLine(person.department, lifeDates(person), person.place)

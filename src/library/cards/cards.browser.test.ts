@@ -4,11 +4,11 @@ import { render } from 'vitest-browser-svelte'
 import { takeTileTarget } from '#core/app/screen-memory.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
-import Card from '#discover/CatalogueCard.svelte'
+import CatalogueCard from '#discover/CatalogueCard.svelte'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
 import { setWatchedOverride } from '../actions/overrides.svelte.ts'
-import Tile from '../LibraryCard.svelte'
+import LibraryCard from '../LibraryCard.svelte'
 import type { LibraryItem } from '../records.ts'
 import DownloadStatePill from './DownloadStatePill.svelte'
 
@@ -19,7 +19,7 @@ const film: LibraryItem = { id: 'f', kind: 'film', name: 'Salt', year: 1962, end
 const requested = { catalog_ref: 'mb:album:1', request: { status: 'requested' } } as const
 
 const tile = async (item: LibraryItem, more = {}) => {
-  const { container } = await render(Tile, { item, width: 150, ...more })
+  const { container } = await render(LibraryCard, { item, width: 150, ...more })
   return container.querySelector('.tile') as HTMLElement
 }
 
@@ -73,7 +73,7 @@ test('a mark made elsewhere on the page shows at once', async () => {
 
 test('a catalogue card shows its score and leads to the library when it can', async () => {
   const card = { ref: 'tmdb:1', kind: 'film', name: 'Salt', year: 1962, score: 7 } as const
-  const { container, rerender } = await render(Card, { card, width: 130, where: 'similar' })
+  const { container, rerender } = await render(CatalogueCard, { card, width: 130, where: 'similar' })
   const link = container.querySelector('a')
   expect(link?.querySelector('.detail')?.textContent).toBe('1962 · ★ 7.0')
   expect(link?.getAttribute('href')).toBe('/discover/title/tmdb%3A1')

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { moveRow } from '#core/plain/move-row.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import type { HomeLayout, HomeLayoutRow } from '../records.ts'
-import { moveRow, toggleHidden } from './layout.ts'
+import { toggleHidden } from './layout.ts'
 import { LayoutEditor } from './layout-editor.svelte.ts'
 
 const row = (id: string): HomeLayoutRow => ({ id, kind: id, hidden: false })

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { moveRow } from '#core/plain/move-row.ts'
 import { cleanupTitlePath } from '../cleanup-path.ts'
 import type { HomeEntry, HomeLayoutRow, HomeRow, LeavingSoonEntry } from '../records.ts'
-import { moveRow, toggleHidden } from './layout.ts'
+import { toggleHidden } from './layout.ts'
 import { byDeleteAt, mergeEntries, mergeFriendsRow } from './rows.ts'
 
 const film = (id: string): HomeEntry => ({ item: { id, kind: 'film', name: id } })

@@ -1,4 +1,5 @@
 import { translate } from '#core/i18n/i18n.svelte.ts'
+import { factsLine } from '#core/plain/facts-line.ts'
 import type { LibraryItem } from '../records.ts'
 
 /** An episode goes by the name of its series. */
@@ -7,5 +8,5 @@ export const titleOf = ({ kind, series_name, name }: LibraryItem): string => (ki
 /** "S2 E3 · The Harbour" */
 export function episodeLine({ season_number: season, episode_number: episode, name }: LibraryItem): string {
   const place = season !== undefined && episode !== undefined && translate('home.episode', { season, episode })
-  return [place, name].filter(Boolean).join(' · ')
+  return factsLine(place, name)
 }

@@ -1,3 +1,4 @@
+import { factsLine } from '#core/plain/facts-line.ts'
 import { itemPath, yearSpan } from '#core/ui/text.ts'
 import type { ItemRequest } from '#discover/records.ts'
 import type { LibraryItem } from '#library/records.ts'
@@ -22,8 +23,6 @@ export function resumePosition({ watch }: LibraryItem): number {
   const position = watch?.position_s ?? 0
   return !watch?.watched && position > BEGUN_S ? position : 0
 }
-
-export const joinFacts = (...facts: (string | false | undefined)[]): string => facts.filter(Boolean).join(' · ')
 
 /** "1h 5m", and in Russian "1 ч 5 мин": there a unit stands apart from its number. */
 export function durationText({ t, locale }: Words, seconds: number): string {
@@ -52,7 +51,7 @@ export function timeLeftText(words: Words, item: LibraryItem): string {
 
 export function subtitleOf(words: Words, item: LibraryItem): string {
   const what = item.kind === 'episode' ? `${item.series_name ?? ''} ${liteEpisodeCode(item)}`.trim() : yearSpan(item)
-  return joinFacts(what, timeLeftText(words, item))
+  return factsLine(what, timeLeftText(words, item))
 }
 
 export function requestText(words: Words, { status: state, progress, eta }: ItemRequest): string {

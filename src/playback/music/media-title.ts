@@ -1,7 +1,6 @@
 import { documentTitle, setDocumentTitle } from '#core/app/title.ts'
+import { joined } from '#core/plain/facts-line.ts'
 import type { LibraryItem } from '#library/records.ts'
-
-const joined = (parts: (string | undefined)[], by: string) => parts.filter(Boolean).join(by)
 
 export const artistNames = ({ artists = [] }: Pick<LibraryItem, 'artists'>): string =>
   joined(

@@ -16,6 +16,3 @@ export interface MenuSection {
   title?: string
   options: MenuOption[]
 }
-
-/** Several remarks in one line. */
-export const joined = (parts: (string | undefined)[], by = ' · '): string => parts.filter(Boolean).join(by)

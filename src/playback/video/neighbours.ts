@@ -1,3 +1,4 @@
+import { factsLine } from '#core/plain/facts-line.ts'
 import type { LibraryItem } from '#library/records.ts'
 
 /** The episode before or after the open one. */
@@ -25,7 +26,7 @@ const neighbour = (episode: LibraryItem): EpisodeNeighbour => ({
 /** What stands over an episode's title: "The Lighthouse · S2 E5". */
 export function episodeKicker(item: LibraryItem): string {
   const number = item.season_number === undefined ? '' : `S${item.season_number} E${episodeOf(item)}`
-  return [item.series_name, number].filter(Boolean).join(' · ')
+  return factsLine(item.series_name, number)
 }
 
 /** Across the seasons; specials stay among themselves. */

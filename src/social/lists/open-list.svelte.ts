@@ -1,9 +1,10 @@
 import type { Message } from '#core/api/errors.ts'
 import { createChain } from '#core/plain/chain.ts'
+import { moveRow } from '#core/plain/move-row.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { socialApi } from '../api.ts'
 import type { ListEntry, ListPatch, ListVisibility, TitleList } from '../records.ts'
-import { moveBy, withoutRepeats } from '../rules.ts'
+import { withoutRepeats } from '../rules.ts'
 
 const idOf = ({ item }: ListEntry) => item.id
 
@@ -56,7 +57,7 @@ export class OpenList {
 
   move(itemId: string, delta: number): void {
     const shown = this.entries.map(idOf)
-    const order = moveBy(shown, shown.indexOf(itemId), delta)
+    const order = moveRow(shown, shown.indexOf(itemId), delta)
     if (order === shown) return
     this.#order = order
     void this.#save(() => this.#sendOrder())

@@ -1,5 +1,6 @@
 import { ApiError, type Message } from '#core/api/errors.ts'
 import { messageOr } from '#core/api/present.ts'
+import { factsLine } from '#core/plain/facts-line.ts'
 import type { GuestWatchItem } from './records.ts'
 
 const FAILED = 'social.guest.failed'
@@ -13,4 +14,4 @@ export function guestFailure(error: unknown): Message {
 
 /** "1×3 · The Ferry" */
 export const episodeLabel = ({ name, season, episode }: GuestWatchItem): string =>
-  [season !== undefined && episode !== undefined && `${season}×${episode}`, name].filter(Boolean).join(' · ')
+  factsLine(season !== undefined && episode !== undefined && `${season}×${episode}`, name)

@@ -1,6 +1,6 @@
 import { translate } from '#core/i18n/i18n.svelte.ts'
+import { factsLine } from '#core/plain/facts-line.ts'
 import { formatters } from '#core/ui/formatters.ts'
-import { factsLine } from '../../facts.ts'
 import type { CleanupCandidate } from '../records.ts'
 
 function lastWatched({ last_watched_at, last_watched_by: name }: CleanupCandidate): string {

@@ -1,9 +1,10 @@
+import { factsLine } from '#core/plain/facts-line.ts'
 import { ageRating, yearSpan } from '#core/ui/text.ts'
 import type { LibraryItemDetail } from '#library/records.ts'
 import { type Child, dim, h } from '../../dom.ts'
 import type { BrowseContext } from '../context.ts'
 import { loadImage, posterUrl } from '../images.ts'
-import { durationText, joinFacts, type Words } from '../items.ts'
+import { durationText, type Words } from '../items.ts'
 import { setTitle } from '../screen.ts'
 
 export function titleFacts(words: Words, title: LibraryItemDetail): string {
@@ -12,7 +13,7 @@ export function titleFacts(words: Words, title: LibraryItemDetail): string {
     title.kind === 'series'
       ? !!season_count && words.text('litebrowse.seasons', { n: season_count })
       : !!runtime_s && durationText(words, runtime_s)
-  return joinFacts(
+  return factsLine(
     yearSpan(title),
     length,
     typeof age_rating === 'number' ? ageRating(age_rating) : age_rating,

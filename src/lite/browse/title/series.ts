@@ -1,3 +1,4 @@
+import { factsLine } from '#core/plain/facts-line.ts'
 import type { LibraryItem, LibraryItemDetail } from '#library/records.ts'
 import { append, button, dim, fill, h } from '../../dom.ts'
 import { inTurns } from '../../scope.ts'
@@ -5,7 +6,7 @@ import { progressBar } from '../card.ts'
 import { type BrowseContext, getJson } from '../context.ts'
 import { initialFocus, optionButtons, reach } from '../controls.ts'
 import { imageUrl, loadImage } from '../images.ts'
-import { durationText, joinFacts, liteEpisodeCode, positionText, resumePosition, timeLeftText } from '../items.ts'
+import { durationText, liteEpisodeCode, positionText, resumePosition, timeLeftText } from '../items.ts'
 import { titleHeader } from './header.ts'
 import { getItem, itemAt, loadPlayable, redirect, type Starter } from './playable.ts'
 
@@ -49,7 +50,7 @@ function episodeRow(ctx: BrowseContext, episode: LibraryItem, n: number, { playF
   const { host } = ctx
   const address = imageUrl(host, episode.image, STILL.width)
   const watched = episode.watch?.watched
-  const facts = joinFacts(
+  const facts = factsLine(
     !!episode.runtime_s && durationText(host, episode.runtime_s),
     watched ? host.text('litebrowse.episode.watched') : timeLeftText(host, episode),
   )

@@ -1,10 +1,11 @@
+import { factsLine, joined } from '#core/plain/facts-line.ts'
 import { channelLayout, languageName } from '#core/ui/text.ts'
 import type { PlaybackController } from '../../engine/controller.ts'
 import type { PlaybackSnapshot } from '../../engine/playback.ts'
 import type { Quality, QualityOption } from '../../engine/quality.ts'
 import type { PlanAudioTrack, PlanSubtitleTrack, ServerMessage } from '../../records.ts'
 import { versionLine, versionMenu } from '../../versions.ts'
-import { joined, type MenuOption, type MenuSection, type Translate } from '../menu.ts'
+import type { MenuOption, MenuSection, Translate } from '../menu.ts'
 
 /** What the menus need of the language. */
 export interface Wording {
@@ -116,7 +117,7 @@ export function tracksMenu(snap: PlaybackSnapshot | undefined, commands: Command
     return {
       id: `audio:${track.index}`,
       label: nameOf(track, place),
-      hint: joined([track.title && language(track), sound]),
+      hint: factsLine(track.title && language(track), sound),
       selected: track.index === audioIndex,
       pick: () => commands.setAudio(track.index),
     }
