@@ -23,7 +23,7 @@ export function announceSetup(url: string, token: string): void {
 }
 
 /** Where a stand-in shell shows the application, and what to answer when it asks for a server. */
-export function announceShell(url: string, server: string): void {
+export function announceApp(url: string, server: string): void {
   console.log(`  The app         ${url}
   Server address  ${server}
 `)

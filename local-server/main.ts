@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { announce, announceSetup, announceShell } from './announce.ts'
+import { announce, announceApp, announceSetup } from './announce.ts'
+import { startShell } from './native/index.ts'
 import { startServer } from './server.ts'
-import { startShell } from './shells/index.ts'
 
 const { values } = parseArgs({
   options: {
@@ -31,7 +31,7 @@ const kind = values.shell
 if (kind === 'android' || kind === 'macos') {
   const shell = await startShell(kind, resolve(values.dist ?? 'dist'))
   shell.offerUpdate()
-  announceShell(shell.url, server.url)
+  announceApp(shell.url, server.url)
 } else if (kind !== undefined) console.error('  --shell takes android or macos.')
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {

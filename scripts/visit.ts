@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { build } from 'vite'
 import type { ShellKind } from '#core/platform/native-shell.ts'
+import { type Shell, startShell } from '../local-server/native/index.ts'
 import { type ServerOptions, startServer } from '../local-server/server.ts'
-import { type Shell, startShell } from '../local-server/shells/index.ts'
 import { launchChromium } from './chromium.ts'
+import { connectedView, signInto } from './native-visit.ts'
 import { ageing, OLD_AGENT } from './old-engine.ts'
-import { connectedView, signInto } from './shell-visit.ts'
 
 export const DEVICES = {
   phone: { viewport: { width: 360, height: 780 }, deviceScaleFactor: 2, isMobile: true, hasTouch: true },

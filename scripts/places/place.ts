@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page, Request } from 'playwright-core'
 import type { ShellKind } from '#core/platform/native-shell.ts'
-import type { Shell } from '../../local-server/shells/index.ts'
+import type { Shell } from '../../local-server/native/index.ts'
 import type { House, Visitor } from '../visit.ts'
 
 /** Asks the API as the administrator. */

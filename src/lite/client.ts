@@ -1,9 +1,9 @@
 import { shellKind } from '#core/platform/native-shell.ts'
 
-export const inAndroidShell = shellKind === 'android'
+export const inAndroidApp = shellKind === 'android'
 
 /** Who asks: `lite/<version>+<build>`, and `android/…` inside the shell. */
-export const CLIENT = __CLIENT__.replace(/^\w+/, inAndroidShell ? 'android' : 'lite')
+export const CLIENT = __CLIENT__.replace(/^\w+/, inAndroidApp ? 'android' : 'lite')
 
 export const BUILD = CLIENT.slice(CLIENT.indexOf('+') + 1)
 

@@ -2,7 +2,7 @@ import './lite.css'
 import { bootInfo } from '#core/app/boot-info.ts'
 import { FocusManager } from '#core/tv/manager.ts'
 import { ensureAbort } from './abort.ts'
-import { inAndroidShell } from './client.ts'
+import { inAndroidApp } from './client.ts'
 import { listen } from './dom.ts'
 import { keyHandler } from './focus.ts'
 import { LiteI18n } from './i18n.ts'
@@ -47,7 +47,7 @@ const page = document.documentElement
 Object.assign(page.dataset, { device: 'tv', lite: '' })
 page.lang = context.i18n.locale
 
-const serverRoot = inAndroidShell
+const serverRoot = inAndroidApp
   ? loadModule('Native').then((native) => native.start(app, page.lang))
   : Promise.resolve(location.origin + context.router.href(''))
 void serverRoot.then((root) => startLite(app, context, root))

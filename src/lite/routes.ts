@@ -1,5 +1,5 @@
 import { matchPattern } from '#core/plain/match-pattern.ts'
-import { inAndroidShell } from './client.ts'
+import { inAndroidApp } from './client.ts'
 import type { TextKey } from './texts.ts'
 
 export interface Route {
@@ -29,7 +29,7 @@ const routes: Route[] = [
   { id: 'player', path: '/play/:id', titleKey: 'screen.player', parent: 'home' },
   { id: 'settings', path: '/settings', titleKey: 'screen.settings', section: 'settings', parent: 'home' },
 ]
-if (inAndroidShell) {
+if (inAndroidApp) {
   routes.push({ id: 'downloads', path: '/downloads', titleKey: 'nav.downloads', section: 'downloads', parent: 'home' })
 }
 
@@ -55,6 +55,6 @@ export function matchRoute(path: string): RouteMatch {
 
 /** The module that draws a route; none where the shell draws all of it. */
 export function moduleOf({ id }: Route): 'Browse' | 'Native' | undefined {
-  if (id === 'settings' || id === 'downloads') return inAndroidShell ? 'Native' : undefined
+  if (id === 'settings' || id === 'downloads') return inAndroidApp ? 'Native' : undefined
   return id === 'notFound' ? undefined : 'Browse'
 }

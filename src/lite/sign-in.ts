@@ -1,6 +1,6 @@
 import type { DeviceCodePoll, DeviceCodeStart } from '#accounts/records.ts'
 import { sleep } from '#core/plain/sleep.ts'
-import { inAndroidShell } from './client.ts'
+import { inAndroidApp } from './client.ts'
 import { dim, fill, h } from './dom.ts'
 import type { LiteI18n } from './i18n.ts'
 import { loadModule } from './modules.ts'
@@ -16,7 +16,7 @@ async function post<T>(root: string, path: string, body: object): Promise<T | un
 
 /** Waits for what becomes of a code. */
 async function isApproved(root: string, { device_code, interval_s }: DeviceCodeStart): Promise<boolean> {
-  const body = { device_code, token_delivery: inAndroidShell ? 'bearer' : undefined }
+  const body = { device_code, token_delivery: inAndroidApp ? 'bearer' : undefined }
   for (let seconds = interval_s; ; ) {
     await sleep(seconds * 1000)
     const poll = await post<DeviceCodePoll>(root, '/auth/device/poll', body)

@@ -4,7 +4,7 @@ import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { pickedFolder } from '#core/platform/browser/folder.ts'
 import { browserPlatform } from '#core/platform/browser/platform.ts'
-import { shellPlatform } from '#core/platform/shell-platform.ts'
+import { shellPlatform } from '#core/platform/native-platform.ts'
 import { bytesOf } from '#core/platform/storage/bytes.ts'
 import { downloadsTable, offlineMigrations, openOfflineDb } from '#core/platform/storage/database.ts'
 import { unlessLocked } from '#core/platform/storage/locks.ts'
@@ -20,7 +20,7 @@ import { downloadRecord } from './testing.ts'
 
 vi.mock('#core/updates/prompt.ts', () => ({ startUpdates: vi.fn(), schemaTooNew: vi.fn(), outdated: vi.fn() }))
 vi.mock('./manager/warm.ts', () => ({ warmFor: vi.fn() }))
-vi.mock('#core/platform/shell-platform.ts', () => ({ shellPlatform: vi.fn() }))
+vi.mock('#core/platform/native-platform.ts', () => ({ shellPlatform: vi.fn() }))
 
 const FILM = someBytes(500)
 const card = { id: 'f', name: 'Film', kind: 'film' } as const

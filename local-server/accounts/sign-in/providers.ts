@@ -171,12 +171,12 @@ export function providerFeature({ household, proofs }: Tools, invitations: Invit
             const code = randomToken()
             const { code_challenge } = errand
             codes.set(code, { account: admit(errand), code_challenge, expires_at: now() + 60_000 })
-            return redirect(shellReturn({ provider: errand.provider, code }))
+            return redirect(appReturn({ provider: errand.provider, code }))
           }
           return redirect(root + run(errand, { body: {}, headers, reply, root, ip }, visitor))
         } catch (error) {
           if (!(error instanceof Refusal)) throw error
-          if (errand.code_challenge) return redirect(shellReturn({ provider: errand.provider, error: error.code }))
+          if (errand.code_challenge) return redirect(appReturn({ provider: errand.provider, error: error.code }))
           const back = errand.session
             ? (errand.return_to ?? '/settings/account')
             : errand.invite
@@ -243,7 +243,7 @@ export function providerFeature({ household, proofs }: Tools, invitations: Invit
 }
 
 /** The address by which the macOS shell takes the sign-in back from the system browser. */
-const shellReturn = (query: Record<string, string>) => `orvan://auth/return?${new URLSearchParams(query)}`
+const appReturn = (query: Record<string, string>) => `orvan://auth/return?${new URLSearchParams(query)}`
 
 const withQuery = (path: string, name: string, value: string) =>
   `${path}${path.includes('?') ? '&' : '?'}${name}=${encodeURIComponent(value)}`

@@ -1,6 +1,6 @@
 import type { FocusManager } from '#core/tv/manager.ts'
 import { isNewerBuild } from '#core/updates/rules.ts'
-import { BUILD, inAndroidShell } from '../client.ts'
+import { BUILD, inAndroidApp } from '../client.ts'
 import { button, h, listen } from '../dom.ts'
 import { registerElement } from '../focus.ts'
 import type { LiteI18n } from '../i18n.ts'
@@ -63,7 +63,7 @@ export function startBanners(i18n: LiteI18n, focus: FocusManager, root: string, 
     onAnswer(meta) {
       show(updating, meta?.updating === true)
       // The shell brings its own files, which no reload would change.
-      const mayOffer = !inAndroidShell && !alerts.outdated && !isPlaying()
+      const mayOffer = !inAndroidApp && !alerts.outdated && !isPlaying()
       if (meta && mayOffer && isNewerBuild(meta, BUILD)) showUpdateToast()
     },
   })

@@ -2,7 +2,7 @@ import type { DeviceCapabilities } from '#accounts/records.ts'
 import { reconnectDelay } from '#core/hub/connection.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { type HandoffReason, readCommand, readHandoff } from '#playback/messages.ts'
-import { API, inAndroidShell } from '../client.ts'
+import { API, inAndroidApp } from '../client.ts'
 import { canPlay, liteCaps } from '../player/caps.ts'
 import type { LitePlayer } from '../player/player.ts'
 import { alerts } from './alerts.ts'
@@ -74,8 +74,8 @@ export function startHub(root: string, player: Player): void {
     if (hasReported) return
     hasReported = true
     const capabilities: DeviceCapabilities = { remote_target: isTarget }
-    if (isTarget || inAndroidShell) capabilities.media = liteCaps
-    if (inAndroidShell) capabilities.offline_target = true
+    if (isTarget || inAndroidApp) capabilities.media = liteCaps
+    if (inAndroidApp) capabilities.offline_target = true
     hasReported = (await tryRequest(root, '/me/device/capabilities', 'PUT', capabilities))?.ok === true
   }
 

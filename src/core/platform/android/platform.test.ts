@@ -1,5 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { MIB, openAndroid } from '../shells/testing.ts'
+import { MIB, openAndroid } from '../native/testing.ts'
 import type { DownloadRecord } from '../storage/records.ts'
 
 const key = 'p/film'

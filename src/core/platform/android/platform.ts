@@ -1,8 +1,8 @@
+import { nativeDownloader } from '../native/downloader.ts'
+import { adoptingBy, perLocation } from '../native/files.ts'
+import { networkMonitor } from '../native/network.ts'
+import { once } from '../native/once.ts'
 import type { NetworkMonitor, NetworkType, Platform } from '../platform.ts'
-import { shellDownloader } from '../shells/downloader.ts'
-import { adoptingBy, perLocation } from '../shells/files.ts'
-import { networkMonitor } from '../shells/network.ts'
-import { once } from '../shells/once.ts'
 import type { StorageLocation, Tables } from '../storage/contract.ts'
 import { ignore } from '../storage/errors.ts'
 import { createFsAdapter } from '../storage/fs-adapter.ts'
@@ -59,7 +59,7 @@ export function androidPlatform({ tables: open, bridge = androidBridge() }: Andr
       return adoptingBy(androidAdoption(bridge, location.id), adapter)
     }),
     network: androidNetwork(bridge),
-    downloader: shellDownloader(androidTransfers(bridge), tables),
+    downloader: nativeDownloader(androidTransfers(bridge), tables),
     updater: androidUpdater(bridge),
     ...androidSecrets(bridge),
   } satisfies Platform

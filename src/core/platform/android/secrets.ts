@@ -1,5 +1,5 @@
+import { ONLY_SERVER, serverAt, trimSlashes } from '../native/roots.ts'
 import type { NativeSession, SecretStore, ServerList } from '../platform.ts'
-import { ONLY_SERVER, serverAt, trimSlashes } from '../shells/roots.ts'
 import { type AndroidBridge, isRefusal } from './bridge.ts'
 
 /** What the shell keeps in its protected store: small texts, its one server, and the sign-in there. */

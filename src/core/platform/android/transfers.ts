@@ -1,4 +1,4 @@
-import { DAMAGED, readyFields, type ShellTransfers, wholeParts } from '../shells/downloader.ts'
+import { DAMAGED, type NativeTransfers, readyFields, wholeParts } from '../native/downloader.ts'
 import type { Fields } from '../storage/change.ts'
 import type { DownloadJob } from '../storage/contract.ts'
 import { UrlGoneError } from '../storage/errors.ts'
@@ -34,7 +34,7 @@ function conclude(event: Finished): Fields {
   }
 }
 
-export const androidTransfers = (bridge: AndroidBridge): ShellTransfers<Finished> => ({
+export const androidTransfers = (bridge: AndroidBridge): NativeTransfers<Finished> => ({
   listen: (runOf) =>
     Promise.all([
       bridge.listen<Finished>(PLUGIN, 'finished', (event) => runOf(event.key)?.end(event)),

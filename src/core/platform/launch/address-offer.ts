@@ -1,6 +1,6 @@
+import { checkAddress, type Fetch, normaliseRoot } from '../native/address-check.ts'
+import { ONLY_SERVER, rootOf } from '../native/roots.ts'
 import type { SavedServer } from '../platform.ts'
-import { checkAddress, type Fetch, normaliseRoot } from '../shells/address-check.ts'
-import { ONLY_SERVER, rootOf } from '../shells/roots.ts'
 
 export type AddressOffer = { kind: 'moved'; from: string; to: string } | { kind: 'foreign'; from: string }
 

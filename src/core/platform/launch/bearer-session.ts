@@ -2,10 +2,10 @@ import { codeOf, refusedProofs } from '../../api/client.ts'
 import type { BearerTokens } from '../../api/records.ts'
 import { keepTraits, traitsOf } from '../../api/traits.ts'
 import { serverBase } from '../../app/server.ts'
+import { secretNames } from '../native/save-server.ts'
 import type { NativeSession, SecretStore } from '../platform.ts'
-import { secretNames } from '../shells/save-server.ts'
 import { ignore } from '../storage/errors.ts'
-import { PageTokens, ShellTokens, type Tokens } from './tokens.ts'
+import { NativeTokens, PageTokens, type Tokens } from './tokens.ts'
 
 const SIGN_IN =
   /\/(auth\/(password\/login(\/code)?|signin-link\/finish|device\/poll|oidc\/exchange|passkey\/login\/finish)|invites\/[^/]+\/passkey\/finish)$/
@@ -57,7 +57,7 @@ export class BearerSession {
     this.plainFetch = (input, init) => fetch(input, init)
     this.#options = options
     this.#tokens = native
-      ? new ShellTokens(native)
+      ? new NativeTokens(native)
       : new PageTokens({ secrets, name: secretNames(serverId).refresh, now, fetch: this.plainFetch })
   }
 

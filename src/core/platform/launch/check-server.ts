@@ -1,7 +1,7 @@
 import { CLIENT } from '../../app/server.ts'
 import { withDeadline } from '../../plain/deadline.ts'
-import { type Fetch, META_PATH, metaOf, normaliseRoot } from '../shells/address-check.ts'
-import { hostOf, trimSlashes } from '../shells/roots.ts'
+import { type Fetch, META_PATH, metaOf, normaliseRoot } from '../native/address-check.ts'
+import { hostOf, trimSlashes } from '../native/roots.ts'
 
 export type CheckFault = 'address' | 'unreachable' | 'not_orvan'
 

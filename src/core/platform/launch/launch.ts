@@ -4,7 +4,7 @@ import { lazyImport } from '../../shell/loading.svelte.ts'
 import { mountBar } from '../../updates/bars.ts'
 import type { Updater } from '../updater.ts'
 import { addressOffer } from './address-offer.ts'
-import { type ConnectedStart, type ShellStart, startShell } from './start-shell.ts'
+import { type ConnectedStart, type NativeStart, startShell } from './start-native.ts'
 
 const logAs = (label: string) => (error: unknown) => console.error(label, error)
 
@@ -22,7 +22,7 @@ async function offerAddress({ servers, server, session }: ConnectedStart): Promi
   mountBar(Address, { offer, servers, server })
 }
 
-async function showConnect({ servers, platform }: ShellStart): Promise<void> {
+async function showConnect({ servers, platform }: NativeStart): Promise<void> {
   const [{ default: Connect }] = await Promise.all([
     lazyImport(() => import('./Connect.svelte')),
     i18n.ensure('account'),

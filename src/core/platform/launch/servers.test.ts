@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { saveServer } from '../shells/save-server.ts'
-import { openAndroid, openMacos } from '../shells/testing.ts'
+import { saveServer } from '../native/save-server.ts'
+import { openAndroid, openMacos } from '../native/testing.ts'
 import { addressOffer } from './address-offer.ts'
 import { checkServer } from './check-server.ts'
 import { localServerList, moveServer } from './servers.ts'

@@ -1,5 +1,5 @@
+import { hostOf, rootOf, serverAt } from '../native/roots.ts'
 import type { SavedServer, ServerList } from '../platform.ts'
-import { hostOf, rootOf, serverAt } from '../shells/roots.ts'
 import type { KeptTexts } from './mode.ts'
 
 const SERVERS_KEY = 'orvan.shell.servers'

@@ -32,7 +32,7 @@ export abstract class Tokens {
   }
 }
 
-export class ShellTokens extends Tokens {
+export class NativeTokens extends Tokens {
   readonly #native: NativeSession
   #signedIn = false
 

@@ -1,4 +1,4 @@
-import { type Adoption, confined, readInSlices, writeInSlices } from '../shells/files.ts'
+import { type Adoption, confined, readInSlices, writeInSlices } from '../native/files.ts'
 import { bytesOf } from '../storage/bytes.ts'
 import type { FolderPicker, PickedFolder } from '../storage/contract.ts'
 import { AdoptError } from '../storage/errors.ts'

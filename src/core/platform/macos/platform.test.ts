@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
-import { Drive, sha256Of } from '../../../../local-server/shells/drive.ts'
-import { MIB, openMacos } from '../shells/testing.ts'
+import { Drive, sha256Of } from '../../../../local-server/native/drive.ts'
+import { MIB, openMacos } from '../native/testing.ts'
 import { textOf } from '../storage/bytes.ts'
 import type { DownloadRecord } from '../storage/records.ts'
 import { ShellError } from './bridge.ts'

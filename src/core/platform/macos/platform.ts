@@ -1,8 +1,8 @@
+import { nativeDownloader } from '../native/downloader.ts'
+import { adoptingBy, perLocation } from '../native/files.ts'
+import { networkMonitor } from '../native/network.ts'
+import { once } from '../native/once.ts'
 import type { NetworkMonitor, Platform, SavedServer } from '../platform.ts'
-import { shellDownloader } from '../shells/downloader.ts'
-import { adoptingBy, perLocation } from '../shells/files.ts'
-import { networkMonitor } from '../shells/network.ts'
-import { once } from '../shells/once.ts'
 import type { StorageLocation, Tables } from '../storage/contract.ts'
 import { createFsAdapter, fsFileName } from '../storage/fs-adapter.ts'
 import { type MacosBridge, macosBridge, unlessNotFound } from './bridge.ts'
@@ -58,7 +58,7 @@ export function macosPlatform({ tables: open, bridge = macosBridge() }: MacosOpt
       }
     }),
     network: macosNetwork(),
-    downloader: shellDownloader(macosTransfers(bridge, tables), tables),
+    downloader: nativeDownloader(macosTransfers(bridge, tables), tables),
     secrets: {
       get: (name) => invoke<string | undefined>('secret_get', { name }),
       set: (name, value) => invoke('secret_set', { name, value }),

@@ -1,4 +1,4 @@
-import { DAMAGED, type Run, readyFields, type ShellTransfers, wholeParts } from '../shells/downloader.ts'
+import { DAMAGED, type NativeTransfers, type Run, readyFields, wholeParts } from '../native/downloader.ts'
 import type { Fields } from '../storage/change.ts'
 import type { DownloadJob, Tables } from '../storage/contract.ts'
 import { ignore, UrlGoneError } from '../storage/errors.ts'
@@ -19,7 +19,7 @@ const fileOf = ({ record }: Run<Outcome>) => ({ location: record.location, name:
 export function macosTransfers(
   { invoke, listen }: MacosBridge,
   tables: () => Promise<Tables>,
-): ShellTransfers<Outcome> {
+): NativeTransfers<Outcome> {
   /** This shell does not check what it has fetched. */
   async function verify(size: number, run: Run<Outcome>): Promise<Fields> {
     const expected = run.record.sha256 || run.job.sha256

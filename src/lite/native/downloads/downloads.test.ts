@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { MIB, openAndroid } from '#core/platform/shells/testing.ts'
+import { MIB, openAndroid } from '#core/platform/native/testing.ts'
 import type { DownloadRecord, OfflineJob } from '#offline/records.ts'
 import { nativeText } from '../texts.ts'
 import { openDownloads } from './open.ts'

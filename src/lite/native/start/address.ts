@@ -1,6 +1,6 @@
 import { withDeadline } from '#core/plain/deadline.ts'
-import { checkAddress, type Fetch } from '#core/platform/shells/address-check.ts'
-import { hostOf } from '#core/platform/shells/roots.ts'
+import { checkAddress, type Fetch } from '#core/platform/native/address-check.ts'
+import { hostOf } from '#core/platform/native/roots.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import { button, fill, h } from '../../dom.ts'
 import { oneAtATime } from '../context.ts'

@@ -1,5 +1,5 @@
 import { isRefusal } from '#core/platform/android/bridge.ts'
-import { type Fetch, META_PATH } from '#core/platform/shells/address-check.ts'
+import { type Fetch, META_PATH } from '#core/platform/native/address-check.ts'
 import { fill, h, listen } from '../../dom.ts'
 import { oneAtATime } from '../context.ts'
 import type { NativeKey, Text } from '../texts.ts'

@@ -1,4 +1,4 @@
-import { trimSlashes } from '#core/platform/shells/roots.ts'
+import { trimSlashes } from '#core/platform/native/roots.ts'
 
 /** What `httpsRoot` answers for an address without encryption. */
 export const PLAIN_HTTP = 'http'

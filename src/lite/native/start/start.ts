@@ -1,5 +1,5 @@
-import { ONLY_SERVER } from '#core/platform/shells/roots.ts'
-import { saveServer } from '#core/platform/shells/save-server.ts'
+import { ONLY_SERVER } from '#core/platform/native/roots.ts'
+import { saveServer } from '#core/platform/native/save-server.ts'
 import { fill } from '../../dom.ts'
 import { nativePlatform } from '../platform.ts'
 import type { Text } from '../texts.ts'

@@ -4,8 +4,8 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { toBase64url } from '#core/plain/base64url.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import type { AccountsClient } from '../api/client.ts'
+import { shellOidc } from './native-oidc.ts'
 import { oidcErrorMessage, oidcStartUrl, orderProviders } from './providers.ts'
-import { shellOidc } from './shell-oidc.ts'
 
 test('providers are ordered, addressed and explained', async () => {
   const named = ['alpha', 'google', 'beta'].map((id) => ({ id, display_name: id }))

@@ -4,7 +4,7 @@ import { openOfflineDb, tablesOf } from '../storage/database.ts'
 import { ignore } from '../storage/errors.ts'
 
 /** Loads the one implementation that this page needs; nothing when its bridge is not what it claims to be. */
-export async function openShellPlatform(onNewer?: () => void): Promise<Platform | undefined> {
+export async function openNativePlatform(onNewer?: () => void): Promise<Platform | undefined> {
   const tables = async () => tablesOf(await openOfflineDb(indexedDB, onNewer))
   if (shellKind === 'android') {
     const { androidPlatform, isAndroidShell } = await import('../android/platform.ts')

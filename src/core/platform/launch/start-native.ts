@@ -1,10 +1,10 @@
 import { connectivity } from '../../app/connectivity.svelte.ts'
 import { API_PREFIX, serverBase } from '../../app/server.ts'
 import { local } from '../../plain/storage.ts'
+import { rootOf } from '../native/roots.ts'
+import { shellPlatform } from '../native-platform.ts'
 import { shellKind, shellLink } from '../native-shell.ts'
 import type { Platform, SavedServer, ServerList } from '../platform.ts'
-import { shellPlatform } from '../shell-platform.ts'
-import { rootOf } from '../shells/roots.ts'
 import { addressOf, BearerSession } from './bearer-session.ts'
 import { type KeptTexts, storedMode } from './mode.ts'
 import { localServerList } from './servers.ts'
@@ -20,7 +20,7 @@ export interface ConnectedStart extends Start {
   session: BearerSession
 }
 
-export type ShellStart = ConnectedStart | (Start & { mode: 'first' | 'standalone' })
+export type NativeStart = ConnectedStart | (Start & { mode: 'first' | 'standalone' })
 
 export interface StartOptions {
   platform?: Platform
@@ -39,7 +39,7 @@ function goStandalone(): void {
 }
 
 /** Takes up the mode that was chosen; nothing may ask a server before. Answers nothing in a browser. */
-export async function startShell(options: StartOptions = {}): Promise<ShellStart | undefined> {
+export async function startShell(options: StartOptions = {}): Promise<NativeStart | undefined> {
   const { platform = await shellPlatform(), storage = local, now } = options
   if (!platform) return
   const { secrets, servers = localServerList(storage) } = platform

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
-import { createAndroid } from '../../../../local-server/shells/android.ts'
-import { createMacos } from '../../../../local-server/shells/macos.ts'
+import { createAndroid } from '../../../../local-server/native/android.ts'
+import { createMacos } from '../../../../local-server/native/macos.ts'
 import { androidBridge } from '../android/bridge.ts'
 import { androidPlatform } from '../android/platform.ts'
 import { macosBridge } from '../macos/bridge.ts'

@@ -1,18 +1,18 @@
 import { call, type Message } from '#core/api/client.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { toBase64url } from '#core/plain/base64url.ts'
-import type { BrowserSignIn } from '#core/platform/shell-platform.ts'
+import type { BrowserSignIn } from '#core/platform/native-platform.ts'
 import type { AccountsClient } from '../api/client.ts'
 import type { SignInReply } from '../records.ts'
 import { authErrorMessage, isUnauthorized } from './checks.ts'
 import { oidcErrorMessage, oidcStartUrl } from './providers.ts'
 
-export type ShellSignIn = { signIn: SignInReply; error?: never } | { error: Message; signIn?: never }
+export type NativeSignIn = { signIn: SignInReply; error?: never } | { error: Message; signIn?: never }
 
 interface Attempt {
   provider: string
   verifier: string
-  settle(result: ShellSignIn): void
+  settle(result: NativeSignIn): void
 }
 
 async function createVerifier() {
@@ -21,16 +21,16 @@ async function createVerifier() {
   return { verifier, challenge: toBase64url(digest) }
 }
 
-async function codeMessage(code: string | null): Promise<ShellSignIn> {
+async function codeMessage(code: string | null): Promise<NativeSignIn> {
   await i18n.ensure('server').catch(() => {})
   return { error: oidcErrorMessage(code) ?? { key: 'auth.error.generic' } }
 }
 
-function createShellOidc(shell: BrowserSignIn, client: AccountsClient) {
+function createNativeOidc(shell: BrowserSignIn, client: AccountsClient) {
   let listening: Promise<unknown> | undefined
   let pending: Attempt | undefined
 
-  async function exchange(code: string, code_verifier: string): Promise<ShellSignIn> {
+  async function exchange(code: string, code_verifier: string): Promise<NativeSignIn> {
     try {
       const body = { code, code_verifier, token_delivery: 'bearer' } as const
       return { signIn: await call(client.POST('/auth/oidc/exchange', { body })) }
@@ -50,7 +50,7 @@ function createShellOidc(shell: BrowserSignIn, client: AccountsClient) {
   }
 
   /** Opens the provider in the system browser. A newer start replaces it; the replaced one never settles. */
-  async function start(provider: string, options: { invite?: string | undefined } = {}): Promise<ShellSignIn> {
+  async function start(provider: string, options: { invite?: string | undefined } = {}): Promise<NativeSignIn> {
     try {
       listening ??= shell
         .onReturn((query) => void returned(query))
@@ -79,10 +79,10 @@ function createShellOidc(shell: BrowserSignIn, client: AccountsClient) {
   return { start, returned }
 }
 
-let shared: ReturnType<typeof createShellOidc> | undefined
+let shared: ReturnType<typeof createNativeOidc> | undefined
 
 /** The page's one sign-in through the system browser. */
 export function shellOidc(shell: BrowserSignIn, client: AccountsClient) {
-  shared ??= createShellOidc(shell, client)
+  shared ??= createNativeOidc(shell, client)
   return shared
 }

@@ -19,7 +19,7 @@ export interface Run<Outcome> {
 }
 
 /** What differs between the downloaders of the shells. */
-export interface ShellTransfers<Outcome> {
+export interface NativeTransfers<Outcome> {
   /** Passes the shell's events to the run of their key. */
   listen(runOf: (key: string) => Run<Outcome> | undefined): Promise<unknown>
   start(run: Run<Outcome>): Promise<unknown>
@@ -55,7 +55,7 @@ const brokenOff = (error: { code?: unknown } | undefined): Fields =>
   error instanceof UrlGoneError ? {} : { state: 'paused', reason: error?.code === 'ENOSPC' ? 'no_space' : 'network' }
 
 /** Transfers that the shell runs, also while the page sleeps; the page keeps their records. */
-export function shellDownloader<Outcome>(shell: ShellTransfers<Outcome>, tables: () => Promise<Tables>): Downloader {
+export function nativeDownloader<Outcome>(shell: NativeTransfers<Outcome>, tables: () => Promise<Tables>): Downloader {
   const runs = new Map<string, Run<Outcome>>()
   let listening: Promise<unknown> | undefined
 

@@ -1,6 +1,6 @@
 import type { MacosGlobal } from '#core/platform/macos/bridge.ts'
+import { serverAt } from '#core/platform/native/roots.ts'
 import type { SavedServer } from '#core/platform/platform.ts'
-import { serverAt } from '#core/platform/shells/roots.ts'
 import { adoptFile, createPicker, Drive, driveOf, sha256Of } from './drive.ts'
 import { fetchFile } from './fetch-file.ts'
 import { APP_VERSION, createHost, type HostCommands, HostRefusal, type KeptServer, NEW_VERSION } from './host.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { sha256Of } from '../../../../local-server/shells/drive.ts'
+import { sha256Of } from '../../../../local-server/native/drive.ts'
 import { bytesOf, textOf } from '../storage/bytes.ts'
 import type { PickedFolder } from '../storage/contract.ts'
 import { readRange } from '../storage/folder.ts'

@@ -8,6 +8,6 @@ let platform: Promise<Platform | undefined> | undefined
 /** The platform of the shell that the page runs in, made by the first call. A browser has none and loads none. */
 export async function shellPlatform(onNewer?: () => void): Promise<Platform | undefined> {
   if (!shellKind) return
-  platform ??= import('./shells/open.ts').then(({ openShellPlatform }) => openShellPlatform(onNewer))
+  platform ??= import('./native/open.ts').then(({ openNativePlatform }) => openNativePlatform(onNewer))
   return platform
 }

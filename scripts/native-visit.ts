@@ -1,7 +1,7 @@
 import type { BrowserContextOptions } from 'playwright-core'
 import { MODE_KEY } from '#core/platform/launch/mode.ts'
+import type { Shell } from '../local-server/native/index.ts'
 import type { LocalServer } from '../local-server/server.ts'
-import type { Shell } from '../local-server/shells/index.ts'
 
 /** Leaves a shell as if the account had been used in it before: its server saved, its tokens kept, a profile chosen. */
 export async function signInto(shell: Shell, server: LocalServer, email: string): Promise<void> {
