@@ -76,7 +76,7 @@ function watchRequests(page: Page): void {
 }
 
 /** For an answer to count its head is enough: a film never ends, and nobody reads the probes of a start without a home. */
-async function atRest(page: Page): Promise<void> {
+export async function atRest(page: Page): Promise<void> {
   const requests = unanswered.get(page)
   // A player goes on asking for ever, and shows as it is.
   for (let quiet = 0, asked = 0; quiet < 6 && asked < 160; asked++) {

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ApiError, hasCode } from '#core/api/client.ts'
 import { router } from '#core/app/router.svelte.ts'
@@ -90,6 +90,11 @@ describe('a forgotten PIN', () => {
 })
 
 describe('retry', () => {
+  const pressSomething = () => {
+    const pressed = document.body.appendChild(document.createElement('button'))
+    pressed.click()
+    pressed.remove()
+  }
   const again = async () => Response.json('again')
 
   test.each([
@@ -98,8 +103,21 @@ describe('retry', () => {
     ['a refused proof', refusal(403, 'step_up_required'), false, { code: 'step_up_required' }],
     ['an accepted proof', refusal(403, 'step_up_required'), true, 'again'],
   ])('after %s', async (_, answer, proven, body) => {
+    pressSomething()
     const result = await retry(answer, again, async () => proven)
     expect(await result.json()).toEqual(typeof body === 'string' ? body : expect.objectContaining(body))
+  })
+
+  test('who has put the dialog away is asked again only after a press', async () => {
+    const ask = vi.fn(async () => false)
+    const refused = () => retry(refusal(403, 'step_up_required'), again, ask)
+    pressSomething()
+    await refused()
+    await refused()
+    expect(ask).toHaveBeenCalledOnce()
+    pressSomething()
+    await refused()
+    expect(ask).toHaveBeenCalledTimes(2)
   })
 
   test('a body that is no JSON is handed back unread', async () => {

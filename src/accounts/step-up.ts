@@ -54,14 +54,32 @@ export function stepUp(kinds?: Kinds): Promise<boolean> {
 export const confirmPINReset = (recovery: StepUpRecovery, signal: AbortSignal): Promise<boolean> =>
   openStepUpDialog(undefined, recovery, signal)
 
+/** The user does not want to prove anything now. */
+let declined = false
+
+/** Whoever has put the dialog away is not asked again until they press something: what asks by itself has to wait. */
+function noteDecline(): void {
+  if (declined) return
+  declined = true
+  const forget = ({ target }: Event) => {
+    if (!(target instanceof Element && target.closest('button, a[href], [type="checkbox"], [type="radio"]'))) return
+    declined = false
+    removeEventListener('click', forget, true)
+  }
+  addEventListener('click', forget, true)
+}
+
 /** Repeats a request that was refused for want of a fresh proof, once the user has given it. */
 export async function retry(answer: Response, resend: () => Promise<Response>, ask = stepUp): Promise<Response> {
   const body = await answer
     .clone()
     .json()
     .catch(() => undefined)
-  if (body?.code !== 'step_up_required') return answer
-  if (!(await ask(body.params?.proofs || undefined))) return answer
+  if (body?.code !== 'step_up_required' || declined) return answer
+  if (!(await ask(body.params?.proofs || undefined))) {
+    noteDecline()
+    return answer
+  }
   void answer.body?.cancel()
   return resend()
 }

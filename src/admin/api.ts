@@ -1,4 +1,4 @@
-import { type ApiClient, api, call, callConditional } from '#core/api/client.ts'
+import { type ApiClient, api, call, callConditional, callToRemove } from '#core/api/client.ts'
 import { within } from '#core/api/traits.ts'
 import { API_PREFIX, serverBase } from '#core/app/server.ts'
 import type { AlertRules } from './alerts/records.ts'
@@ -53,7 +53,7 @@ export const adminApi = (client: ApiClient<AdminExchanges & IntegrationsExchange
   updateOidcProvider: (provider: string, body: UpdateProviderBody) =>
     call(client.PUT('/admin/oidc-providers/{provider}', { params: { path: { provider } }, body })),
   deleteOidcProvider: (provider: string) =>
-    call(client.DELETE('/admin/oidc-providers/{provider}', { params: { path: { provider } } })),
+    callToRemove(client.DELETE('/admin/oidc-providers/{provider}', { params: { path: { provider } } })),
 
   limits: () => call(client.GET('/admin/limits')),
   putLimits: (body: LimitsBody) => call(client.PUT('/admin/limits', { body })),

@@ -48,6 +48,12 @@ export class AdminDoc<T> {
     if (this.#failed) throw this.error
   }
 
+  /** As it is now, for a save that must not undo what others did. */
+  async latest(): Promise<T> {
+    await this.load()
+    return this.data as T
+  }
+
   /** The same for callers that leave a failure to `error`. */
   reload(): Promise<void> {
     return this.#reading.load()

@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { DeliveryExchanges, InboxExchanges } from './exchanges.ts'
 import type { PrefsChange, PushSubscriptionBody } from './records.ts'
 
@@ -10,7 +10,7 @@ export const notificationsApi = (client: ApiClient<InboxExchanges> = api()) => (
   markRead: (ids: string[]) => call(client.POST('/me/notifications/read', { body: { ids } })),
   markAllRead: () => call(client.POST('/me/notifications/read', { body: { all: true } })),
   dismiss: (notification_id: string) =>
-    call(client.DELETE('/me/notifications/{notification_id}', { params: { path: { notification_id } } })),
+    callToRemove(client.DELETE('/me/notifications/{notification_id}', { params: { path: { notification_id } } })),
 })
 
 /** By which channels they arrive. */

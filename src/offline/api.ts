@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { MediaCaps } from '#core/media/records.ts'
 import type { DownloadReport, OfflineExchanges } from './exchanges.ts'
 import type { OfflineSyncRequest, RuleSettings } from './records.ts'
@@ -14,7 +14,8 @@ export const offlineApi = (client: ApiClient<OfflineExchanges> = api()) => ({
     call(client.POST('/offline/downloads', { body: { item_id, preset, device, target_device_id } })),
   report: (item_id: string, body: DownloadReport) =>
     call(client.PUT('/offline/downloads/{item_id}', { params: { path: { item_id } }, body })),
-  remove: (item_id: string) => call(client.DELETE('/offline/downloads/{item_id}', { params: { path: { item_id } } })),
+  remove: (item_id: string) =>
+    callToRemove(client.DELETE('/offline/downloads/{item_id}', { params: { path: { item_id } } })),
   sync: (body: OfflineSyncRequest) => call(client.POST('/offline/sync', { body })),
 
   rules: (target_device_id?: string) => call(client.GET('/offline/rules', { params: { query: { target_device_id } } })),
@@ -25,6 +26,8 @@ export const offlineApi = (client: ApiClient<OfflineExchanges> = api()) => ({
     return call(client.PUT('/offline/rules/{series_id}', { params, body }))
   },
   removeRule: (series_id: string, target_device_id?: string) =>
-    call(client.DELETE('/offline/rules/{series_id}', { params: { path: { series_id }, query: { target_device_id } } })),
+    callToRemove(
+      client.DELETE('/offline/rules/{series_id}', { params: { path: { series_id }, query: { target_device_id } } }),
+    ),
   evaluate: (device: MediaCaps) => call(client.POST('/offline/rules/evaluate', { body: { device } })),
 })

@@ -20,6 +20,3 @@ export function withoutRepeats<T>(rows: readonly T[], key: (row: T) => string): 
   const seen = new Set<string>()
   return rows.filter((row) => seen.size < seen.add(key(row)).size)
 }
-
-/** The row that has moved up into the place of a removed one, else the last. */
-export const successor = <T>(rows: readonly T[], index: number): T | undefined => rows[index] ?? rows.at(-1)

@@ -220,8 +220,8 @@ describe('the sign-in protection', () => {
     confirmPasskey()
     await section('Sign-in protection').getByRole('button', { name: 'Turn off' }).click()
     await expect.element(page.getByText('were signed out: 2.')).toBeVisible()
-    // It took the place of the button that was pressed.
-    await expect.element(section('Sign-in protection').getByRole('button', { name: 'Turn on' })).toHaveFocus()
+    // A second press must not turn it on again.
+    await expect.element(page.getByRole('heading', { name: 'Sign-in protection' })).toHaveFocus()
     expect(last('PUT /me/security/password-signin')).toEqual({ enabled: false, passkey: assertion })
     await expect.element(section('Password').getByText('Password sign-in is off.')).toBeVisible()
     expect(button('Change the password').elements()).toEqual([])

@@ -1,4 +1,4 @@
-import { api, call } from '#core/api/client.ts'
+import { api, call, callToRemove } from '#core/api/client.ts'
 import { withProof } from '#core/api/traits.ts'
 import { avatarUpload } from '#core/ui/avatar.ts'
 import type { PasskeyAssertion } from '../records.ts'
@@ -32,5 +32,5 @@ export const passkeysApi = (client: AccountsClient = api()) => ({
   rename: (passkey_id: string, name: string) =>
     call(client.PATCH('/me/passkeys/{passkey_id}', { params: { path: { passkey_id } }, body: { name } })),
   remove: (passkey_id: string) =>
-    call(client.DELETE('/me/passkeys/{passkey_id}', { params: { path: { passkey_id } } })),
+    callToRemove(client.DELETE('/me/passkeys/{passkey_id}', { params: { path: { passkey_id } } })),
 })

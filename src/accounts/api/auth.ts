@@ -1,4 +1,4 @@
-import { api, call } from '#core/api/client.ts'
+import { api, call, callToRemove } from '#core/api/client.ts'
 import { withProof } from '#core/api/traits.ts'
 import type { AccountsClient } from './client.ts'
 
@@ -40,7 +40,7 @@ export const authApi = (client: AccountsClient = api()) => ({
 
   sessions: () => call(client.GET('/me/sessions')),
   endSession: (session_id: string) =>
-    call(client.DELETE('/me/sessions/{session_id}', { params: { path: { session_id } } })),
+    callToRemove(client.DELETE('/me/sessions/{session_id}', { params: { path: { session_id } } })),
   endOtherSessions: () => call(client.DELETE('/me/sessions')),
 
   providers: () => call(client.GET('/auth/oidc/providers')),
@@ -53,7 +53,8 @@ export const authApi = (client: AccountsClient = api()) => ({
         body: { return_to },
       }),
     ),
-  unlink: (provider: string) => call(client.DELETE('/me/identities/{provider}', { params: { path: { provider } } })),
+  unlink: (provider: string) =>
+    callToRemove(client.DELETE('/me/identities/{provider}', { params: { path: { provider } } })),
 
   invite: (token: string) => call(client.GET('/invites/{token}', { params: { path: { token } } })),
   acceptInvite: (token: string, body: InviteAcceptance) =>

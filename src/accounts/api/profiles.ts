@@ -1,9 +1,8 @@
-import { api, call } from '#core/api/client.ts'
+import { api, call, callToRemove } from '#core/api/client.ts'
 import { perhapsWithProof } from '#core/api/traits.ts'
-import { profileState } from '#core/app/profiles.svelte.ts'
+import { profileState, tellTabs } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
-import { session } from '#core/app/session.svelte.ts'
-import { closeVideo } from '#core/app/video.svelte.ts'
+import { leaveVideo } from '#core/app/video.svelte.ts'
 import { avatarUpload } from '#core/ui/avatar.ts'
 import type { NewProfile, ProfilePatch, ProfileProof, StepUpProof } from '../records.ts'
 import type { AccountsClient } from './client.ts'
@@ -11,10 +10,16 @@ import type { AccountsClient } from './client.ts'
 /** What is kept per profile is read again after every change, also a refused one: the server may have acted on it. */
 const changing = <T>(pending: Promise<T>): Promise<T> => pending.finally(bumpScope)
 
-/** The open video belongs to the profile that was selected before. */
-async function switching(pending: Promise<void>): Promise<void> {
-  await changing(pending)
-  closeVideo()
+/** The open video belongs to the profile that was selected before, and so must the last report on it. */
+async function switching(select: () => Promise<void>): Promise<void> {
+  const reopen = await leaveVideo()
+  try {
+    await changing(select())
+  } catch (error) {
+    reopen()
+    throw error
+  }
+  tellTabs()
 }
 
 const at = (profile_id: string) => ({ path: { profile_id } })
@@ -23,11 +28,11 @@ const at = (profile_id: string) => ({ path: { profile_id } })
 export const profilesApi = (client: AccountsClient = api()) => ({
   list: () => call(client.GET('/profiles')),
   select: (profile_id: string, proof: ProfileProof = {}) =>
-    switching(
+    switching(() =>
       call(client.POST('/profiles/{profile_id}/select', { ...perhapsWithProof, params: at(profile_id), body: proof })),
     ),
   leaveKids: (body: { profile_id: string } & ProfileProof) =>
-    switching(call(client.POST('/profiles/leave-kids', { ...perhapsWithProof, body }))),
+    switching(() => call(client.POST('/profiles/leave-kids', { ...perhapsWithProof, body }))),
   create: (body: NewProfile) => changing(call(client.POST('/profiles', { body }))),
   update: (profile_id: string, body: ProfilePatch & { current_pin?: string; current_password?: string }) =>
     changing(call(client.PATCH('/profiles/{profile_id}', { ...perhapsWithProof, params: at(profile_id), body }))),
@@ -43,7 +48,7 @@ export const profilesApi = (client: AccountsClient = api()) => ({
     call(client.DELETE('/profiles/{profile_id}/avatar', { params: at(profile_id) })),
   remove: (profile_id: string, headers: Record<string, string> = {}) =>
     changing(
-      call(
+      callToRemove(
         client.DELETE('/profiles/{profile_id}', {
           ...perhapsWithProof,
           params: { ...at(profile_id), header: headers },
@@ -52,12 +57,5 @@ export const profilesApi = (client: AccountsClient = api()) => ({
     ),
 })
 
-let newest = 0
-
-/** Reads the profiles into the store. A slower, older answer would bring back the selection from before a switch. */
-export async function loadProfiles(): Promise<void> {
-  const read = ++newest
-  const { generation } = session
-  const list = await profilesApi().list()
-  if (read === newest && generation === session.generation) profileState.set(list)
-}
+/** Reads the profiles into the store. */
+export const loadProfiles = (): Promise<void> => profileState.take(() => profilesApi().list())

@@ -15,7 +15,13 @@ const boris: Profile = { ...anna, id: 'b', name: 'Boris', has_pin: true }
 const max: Profile = { ...anna, id: 'm', name: 'Max', kids: true, rating_cap: '6+' }
 
 let closedVideos = 0
-onCloseVideo(() => closedVideos++)
+onCloseVideo({
+  close() {},
+  async leave() {
+    closedVideos++
+    return () => closedVideos--
+  },
+})
 
 const tile = (name: string) => page.getByRole('button', { name })
 const dialog = page.getByRole('dialog')

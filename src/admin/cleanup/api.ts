@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { CleanupExchanges } from './exchanges.ts'
 import type { CleanupApplyBody, CleanupQuery, CleanupRuleBody, CleanupTargets, CleanupViewId } from './records.ts'
 
@@ -14,14 +14,14 @@ export const cleanupApi = (client: ApiClient<CleanupExchanges> = api()) => ({
   schedule: () => call(client.GET('/admin/cleanup/schedule')),
   scheduleItems: (body: CleanupTargets & { days: number }) => call(client.POST('/admin/cleanup/schedule', { body })),
   cancelSchedule: (item_id: string) =>
-    call(client.DELETE('/admin/cleanup/schedule/{item_id}', { params: { path: { item_id } } })),
+    callToRemove(client.DELETE('/admin/cleanup/schedule/{item_id}', { params: { path: { item_id } } })),
 
   rules: () => call(client.GET('/admin/cleanup/rules')),
   createRule: (body: CleanupRuleBody) => call(client.POST('/admin/cleanup/rules', { body })),
   updateRule: (rule_id: string, body: CleanupRuleBody) =>
     call(client.PUT('/admin/cleanup/rules/{rule_id}', { params: { path: { rule_id } }, body })),
   deleteRule: (rule_id: string) =>
-    call(client.DELETE('/admin/cleanup/rules/{rule_id}', { params: { path: { rule_id } } })),
+    callToRemove(client.DELETE('/admin/cleanup/rules/{rule_id}', { params: { path: { rule_id } } })),
 
   history: () => call(client.GET('/admin/cleanup/history')),
   retry: (action_id: string) =>

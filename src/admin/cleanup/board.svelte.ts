@@ -1,4 +1,4 @@
-import { hasCode, type Message } from '#core/api/errors.ts'
+import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { haltOf, type NoteAuth } from '../halt.ts'
@@ -155,7 +155,8 @@ export class CleanupBoard {
     const titles = new Map(this.items.map(({ item_id, title }) => [item_id, title]))
     this.closeSheet()
     this.problem = undefined
-    this.sheet = new CleanupSheetState({ mode, items, override: this.override, titles }, this.api, this.#refused)
+    const refused = (error: unknown) => this.#refusedIn(mode, error)
+    this.sheet = new CleanupSheetState({ mode, items, override: this.override, titles }, this.api, refused)
   }
 
   closeSheet(): void {
@@ -169,7 +170,7 @@ export class CleanupBoard {
     if (!sheet) return
     const outcome = await sheet.submit(async (error) => {
       if (mayHaveGoneAhead(error)) void this.#refresh()
-      const message = await this.#refused(error)
+      const message = await this.#refusedIn(sheet.mode, error)
       if (this.sheet !== sheet) this.problem = message
       return message
     })
@@ -190,6 +191,16 @@ export class CleanupBoard {
   #refresh(): Promise<void> {
     this.revision++
     return this.load()
+  }
+
+  /** A title that has gone meanwhile does not hold up the others: the sheet opens anew for those that are left. */
+  async #refusedIn(mode: CleanupSheetMode, error: unknown): Promise<Message | undefined> {
+    const { sheet, selection } = this
+    if (!(error instanceof ApiError && error.status === 404)) return this.#refused(error)
+    await this.load()
+    if (this.sheet !== sheet || this.selection.size === selection.size) return this.#refused(error)
+    this.openSheet(mode)
+    if (this.sheet === sheet) return this.#refused(error)
   }
 
   readonly #refused = (error: unknown) => (this.halt(error) ? undefined : wordFailure(error))

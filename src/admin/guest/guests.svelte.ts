@@ -1,4 +1,5 @@
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import type { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { guestAdminApi } from './api.ts'
 import type { GuestSettings, WatchableLink } from './records.ts'
@@ -14,9 +15,13 @@ export class Guests {
 
   #api = guestAdminApi()
 
-  save(settings: GuestSettings): Promise<boolean> {
+  save(draft: Draft<GuestSettings, GuestSettings>): Promise<boolean> {
     return this.attempt.change(async () => {
-      this.#keep({ settings: await this.#api.putSettings(settings) })
+      await draft.save(this.#api.settings, async (form) => {
+        const settings = await this.#api.putSettings(form)
+        this.#keep({ settings })
+        return settings
+      })
       return { key: 'admin.guest.saved' }
     })
   }

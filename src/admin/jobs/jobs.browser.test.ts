@@ -17,7 +17,7 @@ const job = (id: string, state = 'queued') => ({
 })
 const button = (name: string) => page.getByRole('button', { name })
 
-test('a double click or a held key only asks, and a cancel hands the focus to the next job', async () => {
+test('a double click or a held key only asks, and a cancelled job keeps the focus on its row', async () => {
   await i18n.ensure('admin')
   const sent = answerApi({
     'GET /admin/jobs?limit=50': { items: [job('first'), job('second')] },
@@ -31,7 +31,7 @@ test('a double click or a held key only asks, and a cancel hands the focus to th
 
   await button('Cancel the job: second').click()
   await button('Cancel it for good').click()
-  await expect.element(button('Cancel the job: first')).toHaveFocus()
+  await expect.element(page.getByRole('listitem').filter({ hasText: 'second' })).toHaveFocus()
   expect(sent.map(({ call }) => call).filter((call) => call.startsWith('POST'))).toEqual([
     'POST /admin/jobs/second/cancel',
   ])

@@ -52,6 +52,8 @@ test('a refused row action says why, ends a confirmation and reads the list agai
   await expect
     .poll(() => sent.slice(1).map(({ call, body }) => [call, body]))
     .toEqual([
+      // What somebody else has saved meanwhile stays.
+      ['GET /admin/oidc-providers', undefined],
       ['PUT /admin/oidc-providers/lantern', { ...settings, enabled: false, scopes: ['openid'] }],
       ['GET /admin/oidc-providers', undefined],
     ])
@@ -62,7 +64,7 @@ test('a double click only asks whether to delete', async () => {
   await button('Delete Lantern').dblClick()
   await expect.element(button('Delete for good')).toBeEnabled()
   await button('Turn off Lantern').click()
-  await expect.poll(() => sent[1]?.call).toBe('PUT /admin/oidc-providers/lantern')
+  await expect.poll(() => sent[2]?.call).toBe('PUT /admin/oidc-providers/lantern')
 })
 
 test('a provider that is turned off while its form is open stays off', async () => {

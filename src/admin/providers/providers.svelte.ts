@@ -1,6 +1,7 @@
 import type { Message } from '#core/api/errors.ts'
 import { errorMessage, fieldErrors } from '#core/api/present.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import type { AdminApi } from '../api.ts'
 import { Saving } from '../saving.svelte.ts'
@@ -20,8 +21,8 @@ export class Providers {
   readonly list = new Reading(async () => (await this.#api.oidcProviders()).items)
   readonly saving = new Saving(providerFields.map((field) => `/${field}`))
 
-  /** Absent while it is closed. */
-  form = $state<OidcProviderForm>()
+  /** Absent while the form is closed. */
+  draft = $state.raw<Draft<OidcProviderConfig | undefined, OidcProviderForm>>()
   /** The provider of the form; empty for a new one. */
   editing = $state('')
   /** The provider that one more press deletes. */
@@ -48,22 +49,24 @@ export class Providers {
   }
 
   open(provider?: OidcProviderConfig): void {
-    this.form = provider ? providerForm(provider) : emptyProviderForm()
+    this.draft = new Draft(provider, (saved) => (saved ? providerForm(saved) : emptyProviderForm()))
     this.editing = provider?.id ?? ''
     this.saving.clear()
     this.#row.clear()
   }
 
   close(): void {
-    this.form = undefined
+    this.draft = undefined
   }
 
   async save(): Promise<boolean> {
-    const { form, editing } = this
-    if (!form || this.busy) return false
+    const { draft, editing } = this
+    if (!draft || this.busy) return false
     return this.saving.run(async () => {
-      if (editing) await this.#api.updateOidcProvider(editing, updateProviderBody(form))
-      else await this.#api.createOidcProvider(createProviderBody(form))
+      if (editing) {
+        draft.follow(await this.#latest(editing))
+        await this.#api.updateOidcProvider(editing, updateProviderBody(draft.form))
+      } else await this.#api.createOidcProvider(createProviderBody(draft.form))
       this.close()
       await this.list.load()
     })
@@ -71,10 +74,11 @@ export class Providers {
 
   toggle(provider: OidcProviderConfig): Promise<void> {
     return this.#act(provider.id, async () => {
-      const body = toggleProviderBody(provider)
-      await this.#api.updateOidcProvider(provider.id, body)
+      const { enabled } = provider
+      const latest = (await this.#latest(provider.id)) ?? provider
+      await this.#api.updateOidcProvider(provider.id, toggleProviderBody({ ...latest, enabled }))
       // Saving its open form would switch it back.
-      if (this.form && this.editing === provider.id) this.form.enabled = body.enabled
+      if (this.draft && this.editing === provider.id) this.draft.follow({ ...latest, enabled: !enabled })
     })
   }
 
@@ -84,6 +88,10 @@ export class Providers {
       // Its form has nothing left to save.
       if (this.editing === id) this.close()
     })
+  }
+
+  async #latest(id: string): Promise<OidcProviderConfig | undefined> {
+    return (await this.#api.oidcProviders()).items.find((provider) => provider.id === id)
   }
 
   async #act(id: string, action: () => Promise<unknown>): Promise<void> {

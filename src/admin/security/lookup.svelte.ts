@@ -1,9 +1,10 @@
 import { everyWhileVisible } from '#core/plain/every-while-visible.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import type { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { geoipApi } from './api.ts'
-import type { GeoipBody, GeoipSettings } from './records.ts'
-import { changeFailure } from './rules.ts'
+import type { GeoipSettings } from './records.ts'
+import { changeFailure, type GeoipForm, geoipBody } from './rules.ts'
 
 const POLL_MS = 5000
 
@@ -23,13 +24,25 @@ export class CountryLookup {
     }, POLL_MS)
   }
 
-  switchAlerts({ enabled, provider, account_id }: GeoipSettings): Promise<boolean> {
-    return this.save({ enabled: !enabled, provider, account_id })
+  /** With another provider than the stored one the server would delete its key, so that is read first. */
+  switchAlerts({ enabled }: GeoipSettings): Promise<boolean> {
+    return this.#act('admin.geoip.saved', async () => {
+      const { provider, account_id } = await this.#api.settings()
+      this.reading.set(await this.#api.put({ enabled: !enabled, provider, account_id }))
+    })
   }
 
-  save(body: GeoipBody): Promise<boolean> {
-    const notice = body.license_key ? 'admin.geoip.verified' : 'admin.geoip.saved'
-    return this.#act(notice, async () => this.reading.set(await this.#api.put(body)))
+  save(draft: Draft<GeoipSettings, GeoipForm>): Promise<boolean> {
+    const notice = draft.form.key ? 'admin.geoip.verified' : 'admin.geoip.saved'
+    return this.#act(notice, async () => {
+      let current: GeoipSettings | undefined
+      const read = async () => (current = await this.#api.settings())
+      await draft.save(read, async (form) => {
+        const saved = await this.#api.put(geoipBody(current ?? (await read()), form))
+        this.reading.set(saved)
+        return saved
+      })
+    })
   }
 
   refresh(): Promise<boolean> {

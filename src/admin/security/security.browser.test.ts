@@ -54,6 +54,7 @@ test('a poll that a change has overtaken is dropped, and nothing polls while ale
   answers['GET /admin/geoip'] = () => late
   const load = vi.spyOn(lookup.reading, 'load')
   vi.advanceTimersByTime(10_000)
+  answers['GET /admin/geoip'] = () => stored
   await lookup.switchAlerts(stored)
   answerPoll(stored)
   await load.mock.results[0]?.value

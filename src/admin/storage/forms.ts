@@ -20,9 +20,6 @@ export const locationForm = ({ path, cap_bytes }: LocationBody, locale: Locale):
 const capChanged = (form: LocationForm, saved: LocationBody) =>
   form.cap.trim().replace(',', '.') !== locationForm(saved, 'en').cap
 
-export const locationDirty = (form: LocationForm, saved: LocationBody): boolean =>
-  form.path.trim() !== saved.path || capChanged(form, saved)
-
 function capBytes(text: string): number | undefined {
   if (text.trim() === '') return
   const gib = readDecimal(text)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { GIB } from '../amounts.ts'
-import { locationBody, locationDirty, locationForm, retentionBody } from './forms.ts'
+import { locationBody, locationForm, retentionBody } from './forms.ts'
 import { fillForecast } from './usage.ts'
 
 const inDays = (days: number) => ({ growth_bytes_per_day: 1, full_at: new Date(days * 86_400_000).toISOString() })
@@ -21,7 +21,6 @@ test.each([0.25 * GIB, 50e6])(
   (cap_bytes) => {
     const saved = { path: '/old', cap_bytes }
     const form = locationForm(saved, 'ru')
-    expect(locationDirty(form, saved)).toBe(false)
     expect(locationBody({ ...form, path: ' /new ' }, saved)).toEqual({ path: '/new', cap_bytes })
   },
 )

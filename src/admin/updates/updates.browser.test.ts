@@ -70,11 +70,13 @@ test('edited settings outlast a poll, keep the modes that are not shown, and sho
   await expect.element(start).toHaveValue('04:00')
   await button('Automatic').click()
   pollStart('05:00')
+  await expect.element(start).toHaveValue('05:00')
   await button('Save settings').click()
   await expect.element(page.getByRole('group', { name: 'Maintenance window' })).toHaveTextContent('Invalid value.')
   await expect.element(page.getByLabelText('Minutes')).toHaveAttribute('aria-invalid', 'true')
   const modes = { 'orvan-updater': 'auto', sonarr: 'auto' }
-  expect(bodies()).toEqual([{ channel: 'stable', modes, window: { start: '04:00', end: '06:00' }, drain_minutes: 30 }])
+  // The window was not touched here, so it goes back as it is stored by now.
+  expect(bodies()).toEqual([{ channel: 'stable', modes, window: settings.window, drain_minutes: 30 }])
 
   await start.fill('06:00')
   await expect.element(button('Save settings')).toBeDisabled()

@@ -26,20 +26,20 @@ test('only the newest read counts, and it derives the form for the one it replac
   const read = vi.fn().mockReturnValueOnce(older.promise).mockReturnValue(overview({}, 3))
   serve({ 'GET /admin/versions': read })
   const versions = new Versions()
-  const first = versions.loadVersions(true)
+  const first = versions.loadVersions()
   await expect.poll(() => read).toHaveBeenCalledOnce()
   await versions.loadVersions()
   older.resolve(refusal(500, 'internal'))
   await first
-  expect([versions.failed, versions.form?.parallel]).toEqual([false, 3])
+  expect([versions.failed, versions.draft?.form.parallel]).toEqual([false, 3])
 })
 
 test('a scan keeps the edits of the settings, and is read once more unless the view is left', async () => {
   const sent = serve({})
   const versions = new Versions()
   const stop = versions.start()
-  await expect.poll(() => versions.form).toBeDefined()
-  Object.assign(versions.form ?? {}, { parallel: 4 })
+  await expect.poll(() => versions.draft).toBeDefined()
+  Object.assign(versions.draft?.form ?? {}, { parallel: 4 })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const reads = vi.spyOn(versions, 'loadVersions')
@@ -55,7 +55,7 @@ test('a scan keeps the edits of the settings, and is read once more unless the v
   stop()
   vi.advanceTimersByTime(3000)
   expect(reads).toHaveBeenCalledTimes(4)
-  expect(versions.form?.parallel).toBe(4)
+  expect(versions.draft?.form.parallel).toBe(4)
 })
 
 test('pairs that begin with the same title each decide their own', async () => {

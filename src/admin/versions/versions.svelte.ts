@@ -2,6 +2,7 @@ import { SvelteMap } from 'svelte/reactivity'
 import { newRequestId as newRuleId } from '#core/api/client.ts'
 import { ApiError } from '#core/api/errors.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { createLibraryApi } from '#library/api/library.ts'
 import { versionsApi } from './api.ts'
@@ -20,18 +21,16 @@ const isOpen = ({ state }: { state: string }) => state === 'open'
 
 /** The versions overview, and one action on it at a time. */
 export class Versions {
-  form = $state<VersionsSettingsForm>()
+  draft = $state.raw<Draft<VersionsOverview, VersionsSettingsForm>>()
   shownGroups = $state(GROUPS_AT_ONCE)
   /** Its library stays empty until one is chosen. */
-  readonly draft = $state<RuleDraft>({ library_id: '', pattern: '', action: 'versions_of_main', label: '' })
+  readonly newRule = $state<RuleDraft>({ library_id: '', pattern: '', action: 'versions_of_main', label: '' })
   readonly attempt = new Attempt((error) => note((error instanceof ApiError && noteByStatus[error.status]) || 'error'))
 
   readonly #api = versionsApi()
   readonly #reading = new Reading((signal) => this.#read(signal))
   readonly #titles = new SvelteMap<string, string>()
   readonly #asked = new Set<string>()
-  /** Stays set until a read has done it, whichever read that is. */
-  #deriveForm = false
   #reread: ReturnType<typeof setTimeout> | undefined
   #closed = false
 
@@ -44,7 +43,7 @@ export class Versions {
 
   /** Answers the function that ends it. */
   start(): () => void {
-    void this.loadVersions(true)
+    void this.loadVersions()
     return () => {
       this.#closed = true
       clearTimeout(this.#reread)
@@ -52,16 +51,15 @@ export class Versions {
     }
   }
 
-  async loadVersions(deriveForm = false): Promise<void> {
-    this.#deriveForm ||= deriveForm
+  async loadVersions(): Promise<void> {
     if (!this.#closed) await this.#reading.load()
   }
 
   async #read(signal: AbortSignal): Promise<VersionsOverview> {
     const overview = await this.#api.overview()
     if (signal.aborted) return overview
-    if (this.#deriveForm) this.form = settingsToForm(overview.settings, overview.budget_bytes)
-    this.#deriveForm = false
+    if (this.draft) this.draft.follow(overview)
+    else this.draft = new Draft(overview, ({ settings, budget_bytes }) => settingsToForm(settings, budget_bytes))
     this.#askForTitles(overview)
     return overview
   }
@@ -100,11 +98,11 @@ export class Versions {
     })
 
   async addRule(library_id: string): Promise<void> {
-    const rule = newRule(newRuleId(), { ...this.draft, library_id }, this.overview?.rules ?? [])
+    const rule = newRule(newRuleId(), { ...this.newRule, library_id }, this.overview?.rules ?? [])
     if (!rule) return
     await this.#act('ruleSaved', async () => {
       await this.#api.putRule(rule)
-      Object.assign(this.draft, { pattern: '', label: '' })
+      Object.assign(this.newRule, { pattern: '', label: '' })
       this.#rereadSoon()
     })
   }
@@ -119,14 +117,20 @@ export class Versions {
 
   removeCopy = (job_id: string) => this.#act('removed', () => this.#api.remove(job_id))
 
-  saveSettings = (form: VersionsSettingsForm) =>
-    this.#act('saved', () => this.#api.settings(formToSettings(form)), true)
+  saveSettings = () =>
+    this.#act('saved', async () => {
+      const read = () => this.#api.overview()
+      await this.draft?.save(read, async (form) => {
+        await this.#api.settings(formToSettings(form))
+        return read()
+      })
+    })
 
-  #act(success: string, action: () => Promise<unknown>, deriveForm = false): Promise<boolean> {
+  #act(success: string, action: () => Promise<unknown>): Promise<boolean> {
     return this.attempt.run(async () => {
       await action()
       this.attempt.notice = note(success)
-      await this.loadVersions(deriveForm)
+      await this.loadVersions()
     })
   }
 

@@ -101,6 +101,13 @@ export async function call<T>(pending: Promise<Answer<T>>): Promise<T> {
   throw toApiError(response, error)
 }
 
+/** Removes something: what is gone already, by another tab perhaps, counts as removed. */
+export async function callToRemove(pending: Promise<Answer<unknown>>): Promise<void> {
+  await call(pending).catch((error) => {
+    if (!(error instanceof ApiError && error.status === 404)) throw error
+  })
+}
+
 export type Conditional<T> =
   { notModified: true; etag: string | undefined } | { notModified: false; data: T; etag: string | undefined }
 

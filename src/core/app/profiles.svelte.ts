@@ -1,8 +1,10 @@
 import { connectivity } from './connectivity.svelte.ts'
 import { fetchMeta } from './meta.svelte.ts'
+import { bumpScope } from './scope.ts'
 import { isForeignResponse, probeFetch } from './server.ts'
 import { session } from './session.svelte.ts'
 import { probeWithRetries } from './start-probe.ts'
+import { closeVideo } from './video.svelte.ts'
 
 export type RatingCap = '0+' | '6+' | '12+' | '16+' | '18+'
 
@@ -52,8 +54,21 @@ class ActiveProfile {
   kids = $derived(this.picture?.kids === true)
 }
 
+/** The server keeps one chosen profile for each sign-in, and the tabs of a browser share theirs. */
+const TABS = 'orvan:profile'
+
+/** Has the other tabs look which profile is chosen now. */
+export function tellTabs(): void {
+  const channel = new BroadcastChannel(TABS)
+  channel.postMessage('switched')
+  channel.close()
+}
+
 class ProfileState {
   #list = $state.raw<ProfileList>({ items: [], max: 0 })
+  #reads = 0
+  /** Counts the switches made elsewhere: the screens then begin anew. */
+  switchedAway = $state(0)
 
   get items(): Profile[] {
     return this.#list.items
@@ -78,15 +93,49 @@ class ProfileState {
   /** Reads the profiles; any failure leaves the store as it was. */
   async load(): Promise<void> {
     activeProfile.status = 'loading'
-    const generation = session.generation
     try {
-      const answer = await readProfiles()
-      const body = answer.ok ? await answer.json() : undefined
-      if (Array.isArray(body?.items) && generation === session.generation)
-        this.set({ items: body.items, max: body.max ?? 0 })
+      await this.take(async () => listOf(await readProfiles()))
     } catch (error) {
       console.error('profiles', error)
     }
+  }
+
+  /** Takes what `read` answers. A slower, older answer would bring back the selection from before a switch. */
+  async take(read: () => Promise<ProfileList | undefined>, before?: (list: ProfileList) => void): Promise<void> {
+    const own = ++this.#reads
+    const { generation } = session
+    const list = await read()
+    if (!list || own !== this.#reads || generation !== session.generation) return
+    before?.(list)
+    this.set(list)
+  }
+
+  /** Finds out about switches in other tabs, also those that happened while this one slept. Answers the stop. */
+  follow(): () => void {
+    const look = () => {
+      if (document.visibilityState === 'visible') void this.#look()
+    }
+    const channel = new BroadcastChannel(TABS)
+    channel.onmessage = () => void this.#look()
+    document.addEventListener('visibilitychange', look)
+    return () => {
+      channel.close()
+      document.removeEventListener('visibilitychange', look)
+    }
+  }
+
+  #look(): Promise<void> {
+    const startOver = ({ items }: ProfileList) => {
+      const { current } = this
+      if (!current || items.find(({ selected }) => selected)?.id === current.id) return
+      bumpScope()
+      // It is the other profile's, and the server would take a last report for the new one.
+      closeVideo(true)
+      this.switchedAway++
+    }
+    return this.take(async () => listOf(await probeFetch('/profiles')), startOver).catch((error) =>
+      console.error('profiles', error),
+    )
   }
 
   set(list: ProfileList): void {
@@ -97,6 +146,11 @@ class ProfileState {
     this.set({ items: [], max: 0 })
     activeProfile.status = 'idle'
   }
+}
+
+async function listOf(answer: Response): Promise<ProfileList | undefined> {
+  const body = answer.ok && !isForeignResponse(answer) ? await answer.json() : undefined
+  return Array.isArray(body?.items) ? { items: body.items, max: body.max ?? 0 } : undefined
 }
 
 /** The first answer may be the boot loader's, from a bad moment of the server: not worth losing the picker for. */

@@ -49,7 +49,7 @@ test.each([
 
 test('somebody else signing in on the page leaves nothing of the first behind', () => {
   const close = vi.fn()
-  onCloseVideo(close)
+  onCloseVideo({ close, leave: vi.fn() })
   session.signedIn(account('ann'))
   profileState.set(profiles('Ann'))
   const signIn = session.signIn
@@ -68,7 +68,7 @@ test('somebody else signing in on the page leaves nothing of the first behind', 
 
 test('signing out clears the profiles even when no gate ever ran, and closes the video and the item menu', () => {
   const close = vi.fn()
-  onCloseVideo(close)
+  onCloseVideo({ close, leave: vi.fn() })
   session.signedIn(account('ann'))
   profileState.set(profiles('Ann'))
   openItemMenu({ subject: { id: 'f', kind: 'film', name: 'Salt' } })

@@ -12,11 +12,20 @@ export const setOpenVideo = (itemId?: string, wholes: OpenVideo['wholes'] = []):
   openVideo.wholes = wholes
 }
 
-let close: (() => void) | undefined
-
-/** The video host says how an open video is closed. */
-export const onCloseVideo = (fn: () => void): void => {
-  close = fn
+interface VideoOwner {
+  close(unsaid?: boolean): void
+  leave(): Promise<() => void>
 }
 
-export const closeVideo = (): void => close?.()
+let owner: VideoOwner | undefined
+
+/** The video host says how an open video is closed. */
+export const onCloseVideo = (given: VideoOwner): void => {
+  owner = given
+}
+
+/** With `unsaid` the server is not told where watching stopped. */
+export const closeVideo = (unsaid?: boolean): void => owner?.close(unsaid)
+
+/** Settles when the server knows where watching stopped, and answers how to open the video there again. */
+export const leaveVideo = async (): Promise<() => void> => (await owner?.leave()) ?? (() => {})

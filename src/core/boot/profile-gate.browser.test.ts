@@ -1,8 +1,11 @@
 import { flushSync } from 'svelte'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type Profile, profileState } from '../app/profiles.svelte.ts'
+import { type Profile, profileState, tellTabs } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
+import { scopeKey } from '../app/scope.ts'
 import { type Account, session } from '../app/session.svelte.ts'
+import { onCloseVideo } from '../app/video.svelte.ts'
+import { features } from '../shell/features.ts'
 import { untilLoaded } from '../shell/loading.svelte.ts'
 import { answerApi } from '../testing/api.ts'
 import { start } from './profile-gate.svelte.ts'
@@ -68,4 +71,27 @@ test('loading is tried again after 1, 2, 4, 8, 16 and then 30 seconds', async ()
   })
   expect(await untilLoaded(load, async (ms) => void waits.push(ms))).toBe('there')
   expect(waits).toEqual([1000, 2000, 4000, 8000, 16_000, 30_000, 30_000, 30_000])
+})
+
+test('a switch in another tab starts this one over for the new profile, and says nothing for the old one', async () => {
+  const close = vi.fn()
+  onCloseVideo({ close, leave: vi.fn() })
+  const items = (chosen: string) => [profile('Ann', chosen === 'Ann'), profile('Ben', chosen === 'Ben')]
+  let chosen = 'Ann'
+  answerApi({ 'GET /profiles': () => ({ items: items(chosen), max: 5 }) })
+  Object.assign(features, { offlineManager: async () => ({ start() {}, wake() {} }) })
+  await start()
+  const [scope, begun] = [scopeKey(), profileState.switchedAway]
+
+  tellTabs()
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.poll(() => vi.mocked(fetch).mock.calls.length).toBe(3)
+  expect([scopeKey(), profileState.switchedAway]).toEqual([scope, begun])
+
+  chosen = 'Ben'
+  tellTabs()
+  await expect.poll(() => profileState.current?.name).toBe('Ben')
+  expect(profileState.switchedAway).toBe(begun + 1)
+  expect(scopeKey()).not.toBe(scope)
+  expect(close).toHaveBeenCalledExactlyOnceWith(true)
 })

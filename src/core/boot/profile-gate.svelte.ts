@@ -26,6 +26,7 @@ export async function start(): Promise<void> {
 
   const stop = $effect.root(() => {
     $effect(redirect)
+    $effect(() => profileState.follow())
     $effect(() => {
       if (!profileState.current) return
       let left = false

@@ -7,6 +7,8 @@ import { shellKind } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
 import { screenLoader } from '../shell/screens.ts'
 import { focusReady } from '../tv/ready.ts'
+import { watchFocus } from '../ui/lost-focus.ts'
+import { watchPresses } from '../ui/single-press.ts'
 import AppRoot from './AppRoot.svelte'
 import { bootStep, showBootFailure } from './boot-failure.ts'
 
@@ -34,6 +36,8 @@ async function startGuest(target: HTMLElement): Promise<void> {
 export async function start(): Promise<void> {
   const target = document.getElementById('app')
   if (!target) throw new Error('missing #app element')
+  watchPresses()
+  watchFocus()
   if (isPublic) return startGuest(target)
   // A signed-in start most likely opens the home screen; what fails here is asked for again when it is needed.
   if (probes) {

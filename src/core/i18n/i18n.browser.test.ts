@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { hasMessage, i18n, translate, translateServer } from './i18n.svelte.ts'
 import { resolveLocale } from './locale.ts'
 
@@ -38,6 +38,19 @@ test('a text that could not be fetched is asked for again', async () => {
   await i18n.ensure('search')
   expect(i18n.isReady('search')).toBe(true)
   expect(fetch).toHaveBeenCalledTimes(2)
+})
+
+test('a text that a view waits for is asked for until it is there, however many views wait', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.spyOn(console, 'error').mockReturnValue()
+  const fetch = vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('gone'))
+  i18n.want('music')
+  i18n.want('music')
+  await expect.poll(() => vi.getTimerCount()).toBe(1)
+  vi.advanceTimersByTime(1000)
+  await expect.poll(() => i18n.isReady('music')).toBe(true)
+  expect(fetch.mock.calls.filter(([address]) => /music/.test(`${address}`))).toHaveLength(2)
 })
 
 test('the language stays while texts in use are missing in the new one', async () => {

@@ -1,4 +1,5 @@
 import { cacheBust } from '../app/server.ts'
+import { untilLoaded } from '../shell/loading.svelte.ts'
 import type { CoreCatalogue, MessageCatalogue } from './catalogue.ts'
 import { formatMessage, type Locale, type Params, serverText } from './format.ts'
 import { browserLanguages, type Preference, resolveLocale, storedPreference, storePreference } from './locale.ts'
@@ -20,6 +21,8 @@ class I18n {
   #cores = new Map<Locale, Promise<CoreCatalogue>>()
   #pieces = new Map<string, Promise<MessageCatalogue>>()
   #wanted = new Set<string>()
+  /** Asked for until they arrive. */
+  #pending = new Set<string>()
   #attempt = 0
   #choice = 0
   /** The preference that the texts on the page follow. */
@@ -97,6 +100,15 @@ class I18n {
     if (locale !== this.locale) return this.ensure(...namespaces)
     this.#messages = Object.assign({}, this.#messages, ...pieces)
     this.#ready = new Set([...this.#ready, ...missing])
+  }
+
+  /** For views that show nothing, or less, until their texts are there: a failed load is repeated until it succeeds. */
+  want(...namespaces: string[]): void {
+    for (const namespace of namespaces) {
+      if (this.#ready.has(namespace) || this.#pending.has(namespace)) continue
+      this.#pending.add(namespace)
+      void untilLoaded(() => this.ensure(namespace)).then(() => this.#pending.delete(namespace))
+    }
   }
 
   isReady(...namespaces: string[]): boolean {

@@ -1,4 +1,10 @@
 import '../ui/base.css'
+import { watchFocus } from '../ui/lost-focus.ts'
+import { watchPresses } from '../ui/single-press.ts'
+
+// As the application does at its start.
+watchPresses()
+watchFocus()
 
 const base = document.createElement('base')
 base.href = '/'

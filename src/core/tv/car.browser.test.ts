@@ -36,7 +36,7 @@ describe('the hub', () => {
 
   test('hears with every state whether this device drives, and again after a reconnect', () => {
     const closed = vi.fn()
-    onCloseVideo(closed)
+    onCloseVideo({ close: closed, leave: vi.fn() })
     openVideo.itemId = 'film'
     const stop = startCar(hub)
     expect(mark()).toBe('parked')

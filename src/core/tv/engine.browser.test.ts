@@ -60,20 +60,6 @@ describe('keys', () => {
     expect(active()).toBe('b')
   })
 
-  test('find the pressed button again once its form is no longer busy', async () => {
-    const root = draw('<button id="a">A</button><button id="b">B</button>')
-    const [a, b] = root.children as unknown as [HTMLButtonElement, HTMLButtonElement]
-    focus.focusItem('b')
-    b.disabled = true
-    await vi.waitFor(() => expect(document.activeElement).toBe(document.body))
-    a.disabled = true
-    a.disabled = false
-    await tick()
-    expect(document.activeElement).toBe(document.body)
-    b.disabled = false
-    await vi.waitFor(() => expect(active()).toBe('b'))
-  })
-
   test('press what has the focus, registered or not', () => {
     const root = draw('<button id="a">A</button><button>Stranger</button>')
     const pressed = vi.fn()

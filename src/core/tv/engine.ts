@@ -102,14 +102,6 @@ export function focusable(element: HTMLElement, options: FocusOptions) {
 
 const hasFallen = () => !document.activeElement || document.activeElement === document.body
 
-/** A busy form disables the button that was pressed, which costs it the focus; it gets both back. */
-new MutationObserver((changes) => {
-  const { reachable } = focus
-  const element = reachable && elements.get(reachable.id)
-  if (!element || isDisabled(element) || !hasFallen()) return
-  if (changes.some(({ target }) => target === element)) focus.focusItem(reachable.id)
-}).observe(document.documentElement, { subtree: true, attributeFilter: ['disabled'] })
-
 export function keepFocus(change: () => void): void {
   const id = focus.current?.id
   const held = id !== undefined && elements.get(id) === document.activeElement

@@ -41,6 +41,9 @@ export const useEngine = (loaded: FocusEngine): void => {
   engine = loaded
 }
 
+/** Whether a remote moves the focus. */
+export const hasRemote = (): boolean => engine !== undefined
+
 const nothing = () => {}
 
 /** Works before and without the engine, so that screens need not ask what they run on. */

@@ -20,7 +20,7 @@ test('after a pressed control has gone, the remote goes on with what is there no
     <style>button { display: block }</style>
     <button>Top</button>
     <section><h2>Devices</h2><button>Gone</button><button>Remove</button><button>Rename</button></section>`
-  const [section] = document.getElementsByTagName('section')
+  const [heading] = document.getElementsByTagName('h2')
   const buttons = [...document.querySelectorAll('button')]
   const registered = buttons.map((button) => engine.focusable(button, { group: 'main' }))
   const [, gone, remove] = buttons
@@ -29,8 +29,7 @@ test('after a pressed control has gone, the remote goes on with what is there no
 
   gone?.focus()
   gone?.remove()
-  await restFocusOn(section)
-  expect(document.activeElement).toBe(section)
+  await expect.poll(() => document.activeElement).toBe(heading)
   // The key that pressed it may still be down.
   await userEvent.keyboard('{Enter}')
   expect(removed).not.toHaveBeenCalled()

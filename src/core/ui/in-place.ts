@@ -1,7 +1,20 @@
 import { tick } from 'svelte'
 import type { Attachment } from 'svelte/attachments'
-import { device } from '../tv/device.ts'
-import { focusable } from '../tv/focus.ts'
+import { focusIsLost, focusNear, holdSpot, lastSpot, rest, spotOf } from './lost-focus.ts'
+
+export { focusIsLost } from './lost-focus.ts'
+
+/*
+ * The focus never falls to the page's body, and never comes to rest on what acts without asking:
+ *
+ *   its control has gone, alone or with its row    nothing to call, `lost-focus.ts` watches the page
+ *   its control is disabled while it works         `holdFocus`, which `Attempt` calls
+ *   a question or a form has taken its place       `inPlace`, which `Confirm` brings along
+ *   a form has opened elsewhere, and closes        `rememberFocus`
+ *   one control has taken its place                `takeFocus`
+ *   more rows came, and "Show more" went           `focusWhatCame`
+ *   what it led to now stands elsewhere            `restFocusOn`
+ */
 
 /** The harmless answer to a question takes the focus, so that a second press of the same key does no damage. */
 export function focusFirst(place: Element | null | undefined): void {
@@ -11,47 +24,27 @@ export function focusFirst(place: Element | null | undefined): void {
   control?.focus()
 }
 
-/** The browser takes the focus from a disabled control only with its next frame. */
-export const focusIsLost = () =>
-  document.activeElement === document.body || document.activeElement?.matches(':disabled')
-
-/** A press often disables or replaces its own button. The answer gives the focus back to it, or to what is there now. */
-export function holdFocus(): () => void {
+/** Call before the change. The answer gives a lost focus back to its control, or to what is harmless beside it. */
+export function rememberFocus(): () => void {
   const pressed = document.activeElement
-  const place = pressed?.parentElement
   if (!(pressed instanceof HTMLElement) || pressed === document.body) return () => {}
-  return () =>
-    void tick().then(() => {
-      if (focusIsLost()) pressed.focus()
-      if (focusIsLost()) focusFirst(place)
-    })
+  const spot = spotOf(pressed)
+  return () => void tick().then(() => focusNear(spot))
 }
 
-let endRest = () => {}
-
-/** The remote moves on from stops only, so the place is one while it has the focus. */
-function makeStop(place: HTMLElement) {
-  const stop = focusable(place, { group: 'main', aside: true, byCorner: true })
-  place.toggleAttribute('data-rest', true)
-  endRest = () => {
-    stop?.destroy?.()
-    place.removeAttribute('data-rest')
-    endRest = () => {}
+/** The same for an action that disables its control while it works. The answer must be called however it ends. */
+export function holdFocus(): () => void {
+  const [giveBack, release] = [rememberFocus(), holdSpot()]
+  return () => {
+    void tick().then(release)
+    giveBack()
   }
-  place.addEventListener('blur', endRest, { once: true })
 }
 
 /** Where no control is left to take a lost focus, it rests on the place itself. */
 export async function restFocusOn(place: HTMLElement | null | undefined): Promise<void> {
   await tick()
-  if (!place || !focusIsLost()) return
-  // A place that went with its focus never lost it.
-  endRest()
-  const stop = device.tv && place.closest<HTMLElement>('[data-stop]')
-  if (stop) return stop.focus()
-  place.tabIndex = -1
-  if (device.tv) makeStop(place)
-  place.focus({ preventScroll: !device.tv })
+  if (place && focusIsLost()) rest(place)
 }
 
 /** For "Show more", whose button goes or moves to the far end: the focus goes on with the first control that came. */
@@ -60,23 +53,33 @@ export async function focusWhatCame(
   load: () => Promise<unknown>,
   controls = 'li :is(a[href], button)',
 ): Promise<void> {
-  const listed = () => [...(place?.querySelectorAll<HTMLElement>(controls) ?? [])]
-  const [pressed, before] = [document.activeElement, new Set(listed())]
+  const listed = (what: string) => [...(place?.querySelectorAll<HTMLElement>(what) ?? [])]
+  const [pressed, before] = [document.activeElement, new Set(listed(`li, ${controls}`))]
+  const firstNew = (what: string) => listed(what).find((each) => !before.has(each))
   await load()
   await tick()
   if (document.activeElement !== pressed && !focusIsLost()) return
-  listed()
-    .find((control) => !before.has(control))
-    ?.focus()
+  const [control, row] = [firstNew(controls), firstNew('li')]
+  if (control) control.focus()
+  else if (row) rest(row)
 }
 
-/** For what takes the place of the button that was pressed: the focus moves in, and back once it is gone. */
+const nameOf = (control: HTMLElement) => control.ariaLabel ?? control.textContent
+
+/** For what takes the place of the button that was pressed: the focus moves in, and back to that button afterwards. */
 export const inPlace: Attachment = (element) => {
   const place = element.parentElement
+  const opener = lastSpot()
+  const name = opener && nameOf(opener.control)
   focusFirst(element)
   return () =>
     void tick().then(() => {
-      if (focusIsLost()) focusFirst(place)
+      if (!opener || !focusIsLost()) return
+      // It may have been drawn anew.
+      const buttons = [...(place?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
+      const again = buttons.find((button) => nameOf(button) === name)
+      if (again) again.focus()
+      else focusFirst(place)
     })
 }
 

@@ -1,6 +1,13 @@
-import type { Attachment } from 'svelte/attachments'
-import { on } from 'svelte/events'
 import { tvKeyAction } from '../tv/keys.ts'
+
+const CONTROL = 'a[href], button, summary, label, [role="button"], [type="checkbox"], [type="radio"]'
+/** Meant to be pressed fast, or held: steppers, seeking, the volume, the digits of a PIN. */
+const FAST = '[data-fast]'
+
+const isSingle = (target: EventTarget | null): boolean => {
+  const control = target instanceof Element && target.closest(CONTROL)
+  return !!control && !control.closest(FAST)
+}
 
 function swallow(event: Event): void {
   event.preventDefault()
@@ -8,17 +15,31 @@ function swallow(event: Event): void {
 }
 
 /**
- * For a control that acts without asking. A held key presses it once, and the second half of a double click does not
- * count: it may be meant for a row that has just gone.
+ * One press is one press, for every control of the page that does not say `data-fast`. The second half of a double
+ * click may be meant for a row that has just gone, and a held key for a control that has lost the focus since.
  */
-export const singlePress: Attachment<HTMLElement> = (control) => {
-  const stops = [
-    on(control, 'click', (event) => event.detail > 1 && swallow(event), { capture: true }),
-    on(control, 'keydown', (event) => event.repeat && tvKeyAction(event) === 'select' && swallow(event)),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-  }
+export function watchPresses(): void {
+  let pressed: EventTarget | null = null
+  const capture = { capture: true }
+  addEventListener('click', (event) => event.detail > 1 && isSingle(event.target) && swallow(event), capture)
+  addEventListener(
+    'keydown',
+    (event) => {
+      const { target, key, repeat } = event
+      const enter = tvKeyAction(event) === 'select'
+      if (!repeat) pressed = target
+      else if ((enter || key === ' ') && isSingle(target)) swallow(event)
+      // In a field it would send the form again and again.
+      else if (enter && target instanceof HTMLInputElement) swallow(event)
+    },
+    capture,
+  )
+  // The space bar presses when it is let go.
+  addEventListener(
+    'keyup',
+    (event) => event.key === ' ' && event.target !== pressed && isSingle(event.target) && swallow(event),
+    capture,
+  )
 }
 
 /** The press that is under way does nothing; the next one counts again. */

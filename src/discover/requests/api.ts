@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { RequestsExchanges } from '../exchanges.ts'
 import type { RequestCreateBody, RequestState } from '../records.ts'
 
@@ -18,7 +18,7 @@ export const requestsApi = (client: ApiClient<RequestsExchanges> = api()) => ({
     call(client.GET('/requests', { params: { query: { scope, limit: PAGE, ...rest } } })),
   access: () => call(client.GET('/requests/access')),
   create: (body: RequestCreateBody) => call(client.POST('/requests', { body })),
-  cancel: (id: string) => call(client.DELETE('/requests/{request_id}', one(id))),
+  cancel: (id: string) => callToRemove(client.DELETE('/requests/{request_id}', one(id))),
   approve: (id: string) => call(client.POST('/requests/{request_id}/approve', one(id))),
   decline: (id: string, reason: string) =>
     call(client.POST('/requests/{request_id}/decline', { ...one(id), body: { reason } })),

@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { HomeExchanges } from '../exchanges.ts'
 import type { HomeLayoutRow } from '../records.ts'
 
@@ -11,7 +11,8 @@ export const homeApi = (client: ApiClient<HomeExchanges> = api()) => ({
     call(client.GET('/me/home/rows/{row_id}', { params: { path: { row_id }, query: { cursor, limit: ROW_PAGE } } })),
   /** The title that was left last. */
   latest: () => call(client.GET('/me/continue', { params: { query: { limit: 1, resume_only: true } } })),
-  removeContinue: (item_id: string) => call(client.DELETE('/me/continue/{item_id}', { params: { path: { item_id } } })),
+  removeContinue: (item_id: string) =>
+    callToRemove(client.DELETE('/me/continue/{item_id}', { params: { path: { item_id } } })),
 
   layout: () => call(client.GET('/me/home/layout')),
   save: (rows: readonly HomeLayoutRow[]) =>

@@ -1,6 +1,7 @@
 import { tick } from 'svelte'
 import { device } from '#core/tv/device.ts'
 import { focus } from '#core/tv/focus.ts'
+import { focusIsLost } from '#core/ui/in-place.ts'
 
 const focusTile = (key: unknown) => focus.focusItem(`item:${key}`)
 const tiles = () => [...document.querySelectorAll<HTMLElement>('[data-grid] :is([data-id], [data-ref])')]
@@ -23,7 +24,7 @@ export function holdTile(keys: () => string[], reveal: (index: number) => void):
   const key = tile && keyOf(tile)
   return async () => {
     await tick()
-    if (!key || document.activeElement !== document.body) return
+    if (!key || !focusIsLost()) return
     const now = keys()
     const index = now.indexOf(key)
     if (index >= 0) {

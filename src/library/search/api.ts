@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { SearchExchanges } from '../exchanges.ts'
 
 const PAGE_SIZE = 40
@@ -11,5 +11,5 @@ export const searchApi = (client: ApiClient<SearchExchanges> = api()) => ({
   addRecent: (q: string) => call(client.POST('/search/recent', { body: { q } })),
   clearRecent: () => call(client.DELETE('/search/recent')),
   removeRecent: (recent_id: string) =>
-    call(client.DELETE('/search/recent/{recent_id}', { params: { path: { recent_id } } })),
+    callToRemove(client.DELETE('/search/recent/{recent_id}', { params: { path: { recent_id } } })),
 })

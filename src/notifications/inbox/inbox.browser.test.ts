@@ -79,7 +79,7 @@ it('a failed mark stays silent; a failure to mark all takes the place of the lis
   await screen.getByRole('button', { name: 'Mark read' }).first().click()
   await expect.poll(() => sent.at(-1)?.body).toEqual({ ids: ['a'] })
   await expect.element(screen.getByText('1 unread')).toBeVisible()
-  await expect.element(screen.getByRole('button', { name: 'Dismiss' }).first()).toHaveFocus()
+  await expect.element(screen.getByRole('listitem').first()).toHaveFocus()
 
   await screen.getByRole('button', { name: 'Mark all read' }).click()
   await expect.element(screen.getByRole('alert')).toBeVisible()

@@ -1,4 +1,4 @@
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { MediaCaps } from '#core/media/records.ts'
 import type { FileAuditExchanges, FileExchanges } from './exchanges.ts'
 import type { AuditQuery, FileRequest } from './records.ts'
@@ -15,7 +15,7 @@ export const filesApi = (client: ApiClient<FileExchanges> = api()) => ({
   list: (cursor?: string) =>
     call(client.GET('/downloads/files', { params: { query: { limit: HISTORY_PAGE, cursor } } })),
   download: (id: string) => call(client.GET('/downloads/files/{id}', { params: { path: { id } } })),
-  remove: (id: string) => call(client.DELETE('/downloads/files/{id}', { params: { path: { id } } })),
+  remove: (id: string) => callToRemove(client.DELETE('/downloads/files/{id}', { params: { path: { id } } })),
 })
 
 /** Everybody's, for administrators. */

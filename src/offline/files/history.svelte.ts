@@ -1,4 +1,3 @@
-import { ApiError } from '#core/api/client.ts'
 import type { CursorPage } from '#core/api/records.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import { withNextPage } from '#core/lists/merge-pages.ts'
@@ -41,12 +40,9 @@ export class FileHistory {
   async remove(id: string): Promise<void> {
     try {
       await filesApi().remove(id)
-    } catch (error) {
-      // After a second press, or another device's, it is gone already.
-      if (!(error instanceof ApiError && error.status === 404)) {
-        this.loading.failure = FAILED
-        return
-      }
+    } catch {
+      this.loading.failure = FAILED
+      return
     }
     this.#removed.add(id)
     this.#show(this.page)

@@ -1,4 +1,3 @@
-import { ApiError } from '#core/api/client.ts'
 import { createChain } from '#core/plain/chain.ts'
 import type { Owner } from './owner.svelte.ts'
 import { background } from './server.ts'
@@ -54,8 +53,8 @@ export class Deletions {
       if (!this.#owner.speaksFor(profileId) || !this.#isPending(profileId, itemId)) continue
       try {
         await background().remove(itemId)
-      } catch (error) {
-        if (!(error instanceof ApiError && error.status === 404)) continue
+      } catch {
+        continue
       }
       this.#confirmed.set(`${profileId}/${itemId}`, Date.now())
       this.#cancel(profileId, [itemId])

@@ -50,8 +50,18 @@ export class Owner {
    */
   speaker(): string | undefined {
     if (!connectivity.online || session.status !== 'signedIn' || !profileState.current) return
+    return this.#isLeftBehind() ? undefined : this.profileId
+  }
+
+  /** For what the user asks for here: another profile must not get it. */
+  demandSpeaker(): void {
+    if (this.#isLeftBehind()) throw new Error('another profile was chosen in another tab')
+  }
+
+  /** Another tab has chosen a profile since. */
+  #isLeftBehind(): boolean {
     const { profileId } = this
-    return (keptText(PROFILE_KEY) || profileId) === profileId ? profileId : undefined
+    return (keptText(PROFILE_KEY) || profileId) !== profileId
   }
 
   speaksFor(profileId: string): boolean {

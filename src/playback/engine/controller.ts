@@ -146,10 +146,11 @@ export class PlaybackController {
     await this.#replan('open')
   }
 
-  /** Ends the session for good; settles when the server has heard of it. */
-  async close(): Promise<void> {
+  /** Ends the session for good; settles when the server has heard of it. `unsaid` keeps where watching stopped. */
+  async close(unsaid = false): Promise<void> {
     if (this.#closed) return
-    const ended = this.#endSession()
+    if (unsaid && this.#plan) this.#reports?.discard(this.#plan)
+    const ended = unsaid ? undefined : this.#endSession()
     this.#closed = true
     this.#generation++
     this.#tracks.clear()

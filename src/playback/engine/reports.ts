@@ -53,7 +53,7 @@ export class Reports {
     ])
   }
 
-  /** A session that never played. */
+  /** A session that never played, or whose viewer the server no longer takes reports for. */
   discard({ session_id }: PlaybackPlan): void {
     this.#api.stop(this.#itemId, { session_id }).catch(() => {})
   }

@@ -117,7 +117,7 @@ class VideoHost {
   #nextCard = this.#newCard()
 
   constructor() {
-    onCloseVideo(() => void this.close())
+    onCloseVideo({ close: (unsaid) => void this.close(unsaid), leave: () => this.leave() })
     reloadHooks.video = () => this.saveForReload()
     $effect.root(() => this.#follow())
   }
@@ -188,22 +188,32 @@ class VideoHost {
     void this.#load(itemId, generation)
   }
 
-  /** Settles when the server knows where watching stopped. */
-  close(): Promise<unknown> {
+  /** Settles when the server knows where watching stopped; with `unsaid` it is not told. */
+  close(unsaid = false): Promise<unknown> {
     this.#generation++
     this.private = false
-    this.#closing = this.#stop()
+    this.#closing = this.#stop(unsaid)
     this.#picture?.remove()
     this.#dock = undefined
     return this.#closing
   }
 
-  #stop(): Promise<unknown> {
+  /** The same for somebody who may want it back: answers how it is opened there again. */
+  async leave(): Promise<() => void> {
+    const { itemId, position, private: hidden } = this
+    if (!itemId) return () => {}
+    await this.close()
+    return () => {
+      if (!this.itemId) this.open(itemId, position, { private: hidden, autoplay: false })
+    }
+  }
+
+  #stop(unsaid = false): Promise<unknown> {
     const player = this.#player
     if (!player) return this.#closing
     for (const undo of this.#undo) undo()
     rememberBandwidth(player.media.bandwidthEstimate())
-    const closed = Promise.allSettled([this.#closing, player.controller.close()])
+    const closed = Promise.allSettled([this.#closing, player.controller.close(unsaid)])
     this.#player = undefined
     this.itemId = ''
     this.snap = this.item = this.next = this.previous = this.#startS = undefined

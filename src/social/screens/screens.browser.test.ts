@@ -74,19 +74,21 @@ test('after the last loaded recommendation the next page comes, and "nothing" is
   await expect.element(screen.getByText('Nothing recommended yet')).toBeVisible()
 })
 
-test('the watchlist counts what is loaded, and keeps a title whose removal is answered with 404', async () => {
-  answerApi({
+test('the watchlist counts what is loaded, and a title that is gone already counts as removed', async () => {
+  const answers: Parameters<typeof answerApi>[0] = {
     'GET /me/watchlist?limit=50': { items: [{ item: film('a') }], next_cursor: 'n' },
     'GET /me/watchlist?limit=50&cursor=n': { items: [{ item: film('a') }, { item: film('b') }] },
-    'DELETE /me/watchlist/b': undefined,
-  })
+  }
+  answerApi(answers)
   const screen = await render(WatchlistScreen)
   const remove = (id: string) => screen.getByRole('button', { name: `Remove Film ${id} from the watchlist` }).click()
   await screen.getByRole('button', { name: 'Show more' }).click()
   await expect.element(screen.getByText('2 titles')).toBeVisible()
+  answers['DELETE /me/watchlist/a'] = refusal(500, 'internal')
   await remove('a')
   await expect.element(screen.getByRole('alert')).toHaveTextContent('The watchlist was not changed.')
-  await remove('b')
+  delete answers['DELETE /me/watchlist/a']
+  await remove('a')
   await expect.element(screen.getByText('1 title', { exact: true })).toBeVisible()
   expect(screen.getByRole('alert').elements()).toEqual([])
 })

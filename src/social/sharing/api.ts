@@ -1,5 +1,5 @@
 import type { Account, Share } from '#accounts/records.ts'
-import { type ApiClient, api, call } from '#core/api/client.ts'
+import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { LibraryExchanges } from '#library/exchanges.ts'
 import type { LibraryItem } from '#library/records.ts'
 import type { SharingExchanges } from './exchanges.ts'
@@ -28,7 +28,9 @@ export const sharingApi = (client: ApiClient<Exchanges> = api()) => ({
   setShare: (id: string, share: Share) =>
     call(client.PUT('/admin/users/{account_id}/share', { ...account(id), body: share })),
   remove: (account_id: string, confirm_email: string) =>
-    call(client.DELETE('/admin/users/{account_id}', { params: { path: { account_id }, query: { confirm_email } } })),
+    callToRemove(
+      client.DELETE('/admin/users/{account_id}', { params: { path: { account_id }, query: { confirm_email } } }),
+    ),
 
   templates: () => call(client.GET('/admin/sharing-templates')),
   createTemplate: (body: TemplateBody) => call(client.POST('/admin/sharing-templates', { body })),
@@ -38,9 +40,9 @@ export const sharingApi = (client: ApiClient<Exchanges> = api()) => ({
   inviteSettings: () => call(client.GET('/admin/invite-settings')),
   setInviteSettings: (on: boolean) => call(client.PUT('/admin/invite-settings', { body: { members_may_invite: on } })),
   allInvites: (cursor?: string) => call(client.GET('/admin/invites', paged(cursor))),
-  revokeAny: (id: string) => call(client.DELETE('/admin/invites/{invite_id}', invite(id))),
+  revokeAny: (id: string) => callToRemove(client.DELETE('/admin/invites/{invite_id}', invite(id))),
   myInvites: (cursor?: string) => call(client.GET('/me/invites', paged(cursor))),
-  revokeMine: (id: string) => call(client.DELETE('/me/invites/{invite_id}', invite(id))),
+  revokeMine: (id: string) => callToRemove(client.DELETE('/me/invites/{invite_id}', invite(id))),
   invite: (body: InviteRequest) => call(client.POST('/me/invites', { body })),
 
   me: () => call(client.GET('/me')),

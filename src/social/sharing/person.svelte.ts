@@ -1,5 +1,6 @@
 import type { Share } from '#accounts/records.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Draft } from '#core/ui/draft.svelte.ts'
 import { nothingShare } from '../shares.ts'
 import type { PersonChange } from './access.svelte.ts'
 import { sharingApi } from './api.ts'
@@ -15,8 +16,8 @@ interface Listeners {
 export class Person {
   readonly attempt = new Attempt(sharingRefusal)
   /** What the editor shows, saved or not. */
-  share = $state.raw<Share>(nothingShare)
-  saved = $state(false)
+  readonly draft: Draft<Share, Share>
+  #saved = $state(false)
   restored = $state(false)
 
   #id: string
@@ -25,14 +26,27 @@ export class Person {
   constructor({ id, share }: AdminUser, listeners: Listeners) {
     this.#id = id
     this.#tell = listeners
-    if (share) this.share = share
+    this.draft = new Draft(share ?? nothingShare, (saved) => saved)
+  }
+
+  /** It still stands as it was saved. */
+  get saved(): boolean {
+    return this.#saved && !this.draft.changed
   }
 
   saveShare(): Promise<boolean> {
     return this.attempt.run(async () => {
-      this.saved = false
-      this.#tell.onchanged({ id: this.#id, share: await sharingApi().setShare(this.#id, this.share) })
-      this.saved = true
+      this.#saved = false
+      const read = async () => {
+        const { items } = await sharingApi().people()
+        return items.find(({ id }) => id === this.#id)?.share ?? nothingShare
+      }
+      await this.draft.save(read, async (form) => {
+        const share = await sharingApi().setShare(this.#id, form)
+        this.#tell.onchanged({ id: this.#id, share })
+        return share
+      })
+      this.#saved = true
     })
   }
 

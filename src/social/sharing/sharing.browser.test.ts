@@ -111,7 +111,8 @@ test('a renewed invite is listed even when the old one cannot be revoked, and el
   await expect.element(screen.getByLabelText('Invite link')).toHaveValue(made.url)
   expect(screen.invites()).toEqual(['newer', 'new'])
   await screen.press('Done')
-  await expect.element(screen.button('Invite')).toHaveFocus()
+  // The row that was pressed has gone.
+  await expect.poll(() => document.activeElement?.tagName).toBe('LI')
   await screen.press('Invite')
   await expect.element(screen.getByRole('dialog', { name: 'New invite' })).toBeVisible()
 })

@@ -104,7 +104,7 @@ test('removing a device asks first, and removing this one signs out here', async
   // The key that opened the question must not answer it.
   await expect.element(button('Cancel')).toHaveFocus()
   await button('Cancel').click()
-  await expect.element(button('Rename: Tablet')).toHaveFocus()
+  await expect.element(button('Remove: Tablet')).toHaveFocus()
   await button('Remove: Tablet').click()
   await button('Remove').click()
   await expect.element(page.getByText('Tablet was removed')).toBeVisible()

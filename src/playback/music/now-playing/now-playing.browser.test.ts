@@ -64,9 +64,13 @@ test('a removed track hands the focus to its neighbour', async () => {
   await render(QueueList)
   button('Remove Track 1 from the queue').element().focus()
   await userEvent.keyboard('{Enter}')
-  await expect.element(button('Remove Track 2 from the queue')).toHaveFocus()
+  const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
+  await expect.element(row('Track 2')).toHaveFocus()
+  // Neither plays nor removes anything.
   await userEvent.keyboard('{Enter}')
-  await expect.element(button('Remove Track 0 from the queue')).toHaveFocus()
+  button('Remove Track 2 from the queue').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(row('Track 0')).toHaveFocus()
 })
 
 test('Escape closes a dialog that is not the screen’s own, and leaves the screen', async () => {

@@ -79,9 +79,11 @@ export class Audit {
     return this.attempt.run(async () => (this.enabled = (await fileAuditApi().setEnabled(on)).enabled))
   }
 
-  toggleTemplate({ id, name, share }: SharingTemplate): Promise<boolean> {
+  toggleTemplate(shown: SharingTemplate): Promise<boolean> {
     return this.attempt.run(async () => {
-      const body = { name, share: { ...share, may_download_file: !mayDownloadFile(share) } }
+      const { items } = await sharingApi().templates()
+      const { id, name, share } = items.find((template) => template.id === shown.id) ?? shown
+      const body = { name, share: { ...share, may_download_file: !mayDownloadFile(shown.share) } }
       const stored = await sharingApi().updateTemplate(id, body)
       this.templates = this.templates.map((template) => (template.id === stored.id ? stored : template))
     })

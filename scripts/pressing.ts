@@ -1,0 +1,114 @@
+import type { Page, Request } from 'playwright-core'
+import { atRest, type Place, tour } from './places/place.ts'
+import { type House, openHouse, type Visitor } from './visit.ts'
+
+export interface PressOptions {
+  dist: string
+  device: NonNullable<Visitor['device']>
+  /** Told of everything that a press must not do. */
+  report: (place: string, button: string, what: string) => void
+}
+
+/** Between the two halves of a double click, or two impatient presses of OK. */
+const PAUSE_MS = 180
+
+/** What can be pressed in the uppermost dialog, else on the screen. Each is marked with its place. */
+const buttonsOf = (page: Page) =>
+  page.evaluate(() => {
+    const scope =
+      [...document.querySelectorAll('dialog[open]')].at(-1) ?? document.querySelector('main') ?? document.body
+    return [...scope.querySelectorAll<HTMLButtonElement>('button, [role="button"]')].flatMap((button, at) => {
+      button.dataset.at = `${at}`
+      const name = (button.ariaLabel || button.innerText).trim().replace(/\s+/g, ' ').slice(0, 60)
+      const usable = !button.disabled && button.ariaDisabled !== 'true' && button.checkVisibility()
+      return usable ? [{ at, name }] : []
+    })
+  })
+
+async function pressTwice(page: Page, at: number, device: PressOptions['device']): Promise<void> {
+  const button = page.locator(`[data-at="${at}"]`)
+  if (device === 'tv') {
+    await button.focus()
+    await page.keyboard.press('Enter')
+    await page.waitForTimeout(PAUSE_MS)
+    return page.keyboard.press('Enter')
+  }
+  await button.scrollIntoViewIfNeeded()
+  const box = await button.boundingBox()
+  if (!box) return
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
+  if (device === 'phone') {
+    await page.touchscreen.tap(x, y)
+    await page.waitForTimeout(PAUSE_MS)
+    return page.touchscreen.tap(x, y)
+  }
+  await page.mouse.click(x, y)
+  await page.waitForTimeout(PAUSE_MS)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+}
+
+/**
+ * Presses every button of the places once by key and twice in a row, each time on a server that knows of no other
+ * press, and reports an error of the page, a focus on its body, and a change that only the second press made.
+ */
+export async function pressEverything(places: Place[], { dist, device, report }: PressOptions): Promise<void> {
+  let house: House | undefined
+  let way: ReturnType<typeof tour> | undefined
+  const pressed = new Set<string>()
+
+  async function goTo(place: Place) {
+    house ??= await openHouse({ dist })
+    way ??= tour(house, { device })
+    return way.goTo(place)
+  }
+  async function startAfresh() {
+    await house?.close()
+    house = way = undefined
+  }
+
+  /** Answers what the press has changed. */
+  async function press(place: Place, { at, name }: { at: number; name: string }, twice: boolean) {
+    const { page } = await goTo(place)
+    const changes = new Set<string>()
+    if ((await buttonsOf(page)).find((each) => each.at === at)?.name !== name) return changes
+    const note = (request: Request) => {
+      const { pathname } = new URL(request.url())
+      // Every start tells the server what the device can play.
+      if (!['GET', 'HEAD'].includes(request.method()) && !pathname.endsWith('/capabilities'))
+        changes.add(`${request.method()} ${pathname}`)
+    }
+    const complain = (error: Error) => report(place.name, name, `throws: ${error.message}`)
+    page.on('request', note).on('pageerror', complain)
+    if (twice) await pressTwice(page, at, device)
+    else {
+      await page.locator(`[data-at="${at}"]`).focus()
+      await page.keyboard.press('Enter')
+    }
+    await atRest(page)
+    if (!twice && (await page.evaluate(() => document.activeElement === document.body)))
+      report(place.name, name, 'leaves the focus on the page')
+    page.off('request', note).off('pageerror', complain)
+    if (changes.size > 0) await startAfresh()
+    return changes
+  }
+
+  for (const place of places) {
+    const { page } = await goTo(place)
+    for (const button of await buttonsOf(page)) {
+      // The rows of a list are alike.
+      const kind = `${place.open ? place.name : ''}${button.name.replace(/“.*”|\d+/g, '#')}`
+      if (pressed.has(kind)) continue
+      pressed.add(kind)
+      try {
+        const once = await press(place, button, false)
+        const more = [...(await press(place, button, true))].filter((change) => !once.has(change))
+        if (more.length > 0) report(place.name, button.name, `pressed twice, also does ${more}`)
+      } catch (error) {
+        report(place.name, button.name, `could not be tried: ${`${error}`.split('\n')[0]}`)
+        await startAfresh()
+      }
+    }
+  }
+  await house?.close()
+}

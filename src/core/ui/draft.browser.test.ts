@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { deferred } from '../testing/deferred.ts'
+import { Draft } from './draft.svelte.ts'
+
+interface Folder {
+  path: string
+  cap?: string
+  texts: { en: string; ru: string }
+}
+const folder: Folder = { path: '/a', cap: '5', texts: { en: 'Full', ru: 'Полно' } }
+const open = () => new Draft<Folder, Folder>(folder, (source) => structuredClone(source))
+
+test('what others save reaches every value but those that were changed here', () => {
+  const draft = open()
+  draft.form.path = '/b'
+  draft.form.texts.en = 'No room'
+  draft.follow({ path: '/theirs', texts: { en: 'theirs', ru: 'их' } })
+  expect(draft.form).toEqual({ path: '/b', texts: { en: 'No room', ru: 'их' } })
+  expect(draft.changed).toBe(true)
+  // Typed back to what the server has, it is no change any more.
+  draft.form.path = '/theirs'
+  draft.form.texts.en = 'theirs'
+  expect(draft.changed).toBe(false)
+})
+
+test('a save sends its changes over what is stored now, and what is typed meanwhile outlives the answer', async () => {
+  const draft = open()
+  draft.form.path = '/b'
+  const answer = deferred<Folder>()
+  const sent: Folder[] = []
+  const saving = draft.save(
+    async () => ({ ...folder, cap: '9' }),
+    (form) => {
+      sent.push(form)
+      return answer.promise
+    },
+  )
+  await expect.poll(() => sent).toEqual([{ ...folder, path: '/b', cap: '9' }])
+  draft.form.cap = '7'
+  answer.resolve({ ...folder, path: '/B', cap: '9' })
+  await saving
+  expect(draft.form).toEqual({ ...folder, path: '/B', cap: '7' })
+  expect(draft.changed).toBe(true)
+})
+
+test('a save that fails keeps the form and its changes', async () => {
+  const draft = open()
+  draft.form.path = '/b'
+  const refuse = () => Promise.reject(new Error('refused'))
+  await expect(draft.save(async () => folder, refuse)).rejects.toThrow('refused')
+  expect([draft.form.path, draft.changed]).toEqual(['/b', true])
+})

@@ -1,0 +1,57 @@
+import { untrack } from 'svelte'
+
+const isTable = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function isSame(a: unknown, b: unknown): boolean {
+  if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((each, i) => isSame(each, b[i]))
+  if (!isTable(a) || !isTable(b)) return a === b
+  return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((key) => isSame(a[key], b[key]))
+}
+
+/** Theirs, but for what was changed here since `base`. A list is one value. */
+export function merge<T>(base: T, mine: T, theirs: T): T {
+  if (isSame(mine, base)) return theirs
+  if (!isTable(base) || !isTable(mine) || !isTable(theirs)) return mine
+  const keys = new Set([...Object.keys(theirs), ...Object.keys(mine)])
+  return Object.fromEntries([...keys].map((key) => [key, merge(base[key], mine[key], theirs[key])])) as T
+}
+
+/**
+ * The form of a document that others may change meanwhile. What was not touched here follows the document, and what was
+ * changed here stays until it is saved.
+ */
+export class Draft<Source, Form extends object> {
+  form: Form
+
+  /** What the form was filled with. */
+  #base: Form
+  #toForm: (source: Source) => Form
+
+  constructor(source: Source, toForm: (source: Source) => Form) {
+    this.#base = $state.raw(toForm(source))
+    this.form = $state(toForm(source))
+    this.#toForm = toForm
+  }
+
+  get changed(): boolean {
+    return !isSame($state.snapshot(this.form), this.#base)
+  }
+
+  follow(source: Source): void {
+    const theirs = this.#toForm(source)
+    untrack(() => {
+      this.form = merge(this.#base, $state.snapshot(this.form) as Form, theirs)
+      this.#base = theirs
+    })
+  }
+
+  /** Sends the form on top of what others have saved since. What is typed meanwhile outlives the answer. */
+  async save(read: () => Promise<Source>, send: (form: Form) => Promise<Source>): Promise<void> {
+    this.follow(await read())
+    const sent = $state.snapshot(this.form) as Form
+    const saved = await send(sent)
+    this.#base = sent
+    this.follow(saved)
+  }
+}

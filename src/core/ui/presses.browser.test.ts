@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+
+const pressed = vi.fn()
+
+/** A list whose rows go when their button is pressed. */
+function rows(names: string[], more = '') {
+  document.body.innerHTML = `<main><section><h2>Rows</h2><ul>${names
+    .map((name) => `<li><a href="#${name}">${name}</a><button>Remove ${name}</button></li>`)
+    .join('')}</ul>${more}</section></main>`
+  for (const button of document.querySelectorAll('li button')) {
+    button.addEventListener('click', () => {
+      pressed(button.textContent)
+      button.closest('li')?.remove()
+    })
+  }
+}
+const button = (name: string) => [...document.querySelectorAll('button')].find((each) => each.textContent === name)
+const focused = () => document.activeElement?.textContent
+
+beforeEach(() => void pressed.mockClear())
+afterEach(() => document.body.replaceChildren())
+
+test('the second half of a double click misses the row that moved up, and a later click counts again', async () => {
+  rows(['a', 'b', 'c'])
+  const { x, y } = button('Remove a')?.getBoundingClientRect() ?? { x: 0, y: 0 }
+  const clickThere = (detail: number) =>
+    document.elementFromPoint(x + 2, y + 2)?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
+  for (const detail of [1, 2, 3]) clickThere(detail)
+  expect(pressed.mock.calls).toEqual([['Remove a']])
+  clickThere(1)
+  expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
+})
+
+test('a held key presses once, but for controls that are meant to be held', async () => {
+  document.body.innerHTML = '<button>Save</button><p data-fast><button>More</button></p>'
+  for (const each of document.querySelectorAll('button'))
+    each.addEventListener('click', () => pressed(each.textContent))
+  for (const name of ['Save', 'More']) {
+    button(name)?.focus()
+    await userEvent.keyboard('{Enter>4/}')
+  }
+  expect(pressed.mock.calls.flat()).toEqual(['Save', 'More', 'More', 'More', 'More'])
+})
+
+test('what goes with its focus hands it to the harmless neighbour, and the last one to the heading', async () => {
+  rows(['a', 'b'])
+  button('Remove a')?.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(focused).toBe('b')
+  button('Remove b')?.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(focused).toBe('Rows')
+  expect(pressed).toHaveBeenCalledTimes(2)
+})
+
+test('a control that is disabled while it works has the focus again afterwards, unless somebody took it', async () => {
+  rows(['a', 'b'])
+  const [first, second] = [button('Remove a'), button('Remove b')]
+  first?.focus()
+  first?.toggleAttribute('disabled', true)
+  await expect.poll(focused).toBe('a')
+  first?.toggleAttribute('disabled', false)
+  await expect.poll(() => document.activeElement).toBe(first)
+
+  first?.toggleAttribute('disabled', true)
+  await expect.poll(focused).toBe('a')
+  second?.focus()
+  first?.toggleAttribute('disabled', false)
+  await new Promise(requestAnimationFrame)
+  expect(document.activeElement).toBe(second)
+})
+
+test('a row that only moves keeps the focus; one without harmless controls takes it itself', async () => {
+  rows(['a', 'b', 'c'])
+  const first = button('Remove a')
+  first?.focus()
+  document.querySelector('ul')?.append(first?.closest('li') as Element)
+  await expect.poll(() => document.activeElement).toBe(first)
+  for (const link of document.querySelectorAll('li a')) link.remove()
+  button('Remove b')?.focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => document.activeElement).toBe(button('Remove c')?.closest('li'))
+})
