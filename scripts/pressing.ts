@@ -86,7 +86,10 @@ export async function pressEverything(places: Place[], { dist, device, report }:
       await page.keyboard.press('Enter')
     }
     await atRest(page)
-    if (!twice && (await page.evaluate(() => document.activeElement === document.body)))
+    // A control that still works has it back afterwards.
+    const isLost = (pressed: string) =>
+      document.activeElement === document.body && !document.querySelector(pressed)?.matches(':disabled')
+    if (!twice && (await page.evaluate(isLost, `[data-at="${at}"]`)))
       report(place.name, name, 'leaves the focus on the page')
     page.off('request', note).off('pageerror', complain)
     if (changes.size > 0) await startAfresh()
@@ -100,14 +103,20 @@ export async function pressEverything(places: Place[], { dist, device, report }:
       const kind = `${place.open ? place.name : ''}${button.name.replace(/“.*”|\d+/g, '#')}`
       if (pressed.has(kind)) continue
       pressed.add(kind)
-      try {
+      const tryIt = async () => {
         const once = await press(place, button, false)
-        const more = [...(await press(place, button, true))].filter((change) => !once.has(change))
-        if (more.length > 0) report(place.name, button.name, `pressed twice, also does ${more}`)
-      } catch (error) {
-        report(place.name, button.name, `could not be tried: ${`${error}`.split('\n')[0]}`)
-        await startAfresh()
+        const twice = await press(place, button, true)
+        // Ids differ from server to server, so the changes are counted.
+        if (twice.size > once.size) report(place.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
       }
+      // The server may have had enough of the same visitor.
+      const again = () => startAfresh().then(tryIt)
+      await tryIt()
+        .catch(again)
+        .catch((error) => {
+          report(place.name, button.name, `could not be tried: ${`${error}`.split('\n')[0]}`)
+          return startAfresh()
+        })
     }
   }
   await house?.close()

@@ -105,8 +105,8 @@ export function focusNear(spot: Spot): void {
 function findPlace({ control, rows, around, x, y, path }: Spot): void {
   // Also a control that was only moved has lost it.
   if (isThere(control)) control.focus({ preventScroll: true })
-  // A new screen says itself where it starts.
-  if (!hasFallen() || path !== location.pathname) return
+  // A new screen, or the next step of one, says itself where it starts.
+  if (!hasFallen() || path !== location.pathname || around.some((each) => each.matches('[data-steps]'))) return
 
   const distance = (element: Element) => {
     const middle = middleOf(element)

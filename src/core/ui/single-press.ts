@@ -21,7 +21,10 @@ function swallow(event: Event): void {
 export function watchPresses(): void {
   let pressed: EventTarget | null = null
   const capture = { capture: true }
-  addEventListener('click', (event) => event.detail > 1 && isSingle(event.target) && swallow(event), capture)
+  const isSecond = (event: MouseEvent) => event.detail > 1 && isSingle(event.target)
+  addEventListener('click', (event) => isSecond(event) && swallow(event), capture)
+  // Nor does it move the focus to what has just appeared there.
+  addEventListener('mousedown', (event) => isSecond(event) && event.preventDefault(), capture)
   addEventListener(
     'keydown',
     (event) => {
