@@ -1,5 +1,6 @@
 import { connectivity } from './connectivity.svelte.ts'
 import { fetchMeta } from './meta.svelte.ts'
+import { router } from './router.svelte.ts'
 import { bumpScope } from './scope.ts'
 import { isForeignResponse, probeFetch } from './server.ts'
 import { session } from './session.svelte.ts'
@@ -55,14 +56,13 @@ class ActiveProfile {
 }
 
 /** The server keeps one chosen profile for each sign-in, and the tabs of a browser share theirs. */
-const TABS = 'orvan:profile'
+let channel: BroadcastChannel | undefined
+
+/** The one of this page, for speaking and listening: it does not hear itself. */
+const tabs = (): BroadcastChannel => (channel ??= new BroadcastChannel('orvan:profile'))
 
 /** Has the other tabs look which profile is chosen now. */
-export function tellTabs(): void {
-  const channel = new BroadcastChannel(TABS)
-  channel.postMessage('switched')
-  channel.close()
-}
+export const tellTabs = (): void => tabs().postMessage('switched')
 
 class ProfileState {
   #list = $state.raw<ProfileList>({ items: [], max: 0 })
@@ -115,11 +115,10 @@ class ProfileState {
     const look = () => {
       if (document.visibilityState === 'visible') void this.#look()
     }
-    const channel = new BroadcastChannel(TABS)
-    channel.onmessage = () => void this.#look()
+    tabs().onmessage = () => void this.#look()
     document.addEventListener('visibilitychange', look)
     return () => {
-      channel.close()
+      tabs().onmessage = null
       document.removeEventListener('visibilitychange', look)
     }
   }
@@ -131,6 +130,8 @@ class ProfileState {
       bumpScope()
       // It is the other profile's, and the server would take a last report for the new one.
       closeVideo(true)
+      // Its screen would start the film again, for the other one.
+      if (router.route.id === 'player') router.go('/home', true)
       this.switchedAway++
     }
     return this.take(async () => listOf(await probeFetch('/profiles')), startOver).catch((error) =>

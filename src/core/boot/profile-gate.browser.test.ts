@@ -82,16 +82,24 @@ test('a switch in another tab starts this one over for the new profile, and says
   Object.assign(features, { offlineManager: async () => ({ start() {}, wake() {} }) })
   await start()
   const [scope, begun] = [scopeKey(), profileState.switchedAway]
+  const otherTab = new BroadcastChannel('orvan:profile')
 
+  // This tab has the new list already; reading it again could only come in between.
   tellTabs()
+  otherTab.postMessage('switched')
   document.dispatchEvent(new Event('visibilitychange'))
   await expect.poll(() => vi.mocked(fetch).mock.calls.length).toBe(3)
   expect([scopeKey(), profileState.switchedAway]).toEqual([scope, begun])
 
+  // The player's screen would open the film again, for Ben.
+  router.go('/play/film')
   chosen = 'Ben'
-  tellTabs()
+  otherTab.postMessage('switched')
   await expect.poll(() => profileState.current?.name).toBe('Ben')
   expect(profileState.switchedAway).toBe(begun + 1)
   expect(scopeKey()).not.toBe(scope)
   expect(close).toHaveBeenCalledExactlyOnceWith(true)
+  expect(router.path).toBe('/home')
+  expect(fetch).toHaveBeenCalledTimes(4)
+  otherTab.close()
 })

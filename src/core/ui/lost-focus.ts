@@ -128,6 +128,8 @@ function findPlace({ control, rows, around, x, y, path }: Spot): void {
     return
   }
   const places = around.filter((each) => isThere(each) && document.body.contains(each) && each !== document.body)
+  // Outside all of them stands a bar, or a whole screen, and the next one says itself where it starts.
+  if (!places[0]?.closest(BOUNDS)) return
   for (const place of places) {
     if (focusIn(place)) return
     if (!place.matches(BOUNDS) && place !== places.at(-1)) continue

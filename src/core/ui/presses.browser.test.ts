@@ -43,6 +43,27 @@ test('a held key presses once, but for controls that are meant to be held', asyn
   expect(pressed.mock.calls.flat()).toEqual(['Save', 'More', 'More', 'More', 'More'])
 })
 
+test('two impatient presses of a key on one control are one', () => {
+  document.body.innerHTML = '<button>Watched</button><button data-fast>Next</button>'
+  const counts = (name: string, key: string, timeStamp: number) => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+    return button(name)?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+  }
+  expect([1000, 1180, 1600].map((at) => counts('Watched', 'Enter', at))).toEqual([true, false, true])
+  expect([2000, 2180].map((at) => counts('Next', 'Enter', at))).toEqual([true, true])
+  // Another key in between tells that it was meant.
+  expect(['Enter', 'ArrowLeft', 'Enter'].map((key, i) => counts('Watched', key, 3000 + i))).toEqual([true, true, true])
+})
+
+test('a field in its label keeps the double click that picks a word, and the held key that repeats a letter', async () => {
+  document.body.innerHTML = '<label>Name <input value="harbour"></label>'
+  const field = document.querySelector('input') as HTMLInputElement
+  await userEvent.dblClick(field)
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 7])
+  await userEvent.keyboard('a{ >3/}')
+  expect(field.value).toBe('a   ')
+})
+
 test('what goes with its focus hands it to the harmless neighbour, and the last one to the heading', async () => {
   rows(['a', 'b'])
   button('Remove a')?.focus()
@@ -81,4 +102,15 @@ test('a row that only moves keeps the focus; one without harmless controls takes
   button('Remove b')?.focus()
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => document.activeElement).toBe(button('Remove c')?.closest('li'))
+})
+
+test('what goes with its screen leaves it to the next one where to start', async () => {
+  rows(['a', 'b'])
+  button('Remove a')?.focus()
+  const { pathname } = location
+  history.replaceState(history.state, '', '/next')
+  document.querySelector('ul')?.remove()
+  await new Promise(requestAnimationFrame)
+  expect(document.activeElement).toBe(document.body)
+  history.replaceState(history.state, '', pathname)
 })

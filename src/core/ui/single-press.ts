@@ -1,12 +1,17 @@
 import { tvKeyAction } from '../tv/keys.ts'
 
 const CONTROL = 'a[href], button, summary, label, [role="button"], [type="checkbox"], [type="radio"]'
+/** Also in their label: a double click picks a word there, and a held key repeats a letter. */
+const TYPED = 'input:not([type="checkbox"], [type="radio"]), textarea, select'
 /** Meant to be pressed fast, or held: steppers, seeking, the volume, the digits of a PIN. */
 const FAST = '[data-fast]'
 
+/** So soon nobody presses the same control again on purpose. */
+const DOUBLE_MS = 250
+
 const isSingle = (target: EventTarget | null): boolean => {
   const control = target instanceof Element && target.closest(CONTROL)
-  return !!control && !control.closest(FAST)
+  return !!control && !target.matches(TYPED) && !control.closest(FAST)
 }
 
 function swallow(event: Event): void {
@@ -20,6 +25,7 @@ function swallow(event: Event): void {
  */
 export function watchPresses(): void {
   let pressed: EventTarget | null = null
+  let pressedAt = 0
   const capture = { capture: true }
   const isSecond = (event: MouseEvent) => event.detail > 1 && isSingle(event.target)
   addEventListener('click', (event) => isSecond(event) && swallow(event), capture)
@@ -28,12 +34,16 @@ export function watchPresses(): void {
   addEventListener(
     'keydown',
     (event) => {
-      const { target, key, repeat } = event
+      const { target, key, repeat, timeStamp } = event
       const enter = tvKeyAction(event) === 'select'
-      if (!repeat) pressed = target
-      else if ((enter || key === ' ') && isSingle(target)) swallow(event)
+      const presses = enter || key === ' '
+      // Keys have no double click of their own.
+      const second = repeat || (presses && target === pressed && timeStamp - pressedAt < DOUBLE_MS)
+      pressedAt = presses ? timeStamp : 0
+      if (!second) pressed = target
+      else if (presses && isSingle(target)) swallow(event)
       // In a field it would send the form again and again.
-      else if (enter && target instanceof HTMLInputElement) swallow(event)
+      else if (repeat && enter && target instanceof HTMLInputElement) swallow(event)
     },
     capture,
   )
