@@ -109,13 +109,29 @@ test('a new backup comes first and is followed until it is written; older pages 
 test('an update is followed until it ends, and takes one action at a time', async () => {
   const { api, store } = await open()
   api.updates.mockResolvedValueOnce(updates('done')).mockResolvedValue(updates('rolling_back'))
-  await store.loadUpdates()
+  onTestFinished(store.followUpdates())
+  await pass()
   const twice = [store.applyUpdate('orvan', '2'), store.applyUpdate('orvan', '2')]
   expect(await Promise.all(twice)).toEqual([true, false])
   await pass(3)
   api.updates.mockClear().mockResolvedValue(updates('rolled_back'))
   await pass(20)
   expect(api.updates).toHaveBeenCalledOnce()
+})
+
+test('a document that was read again after an outage by itself is followed like any other', async () => {
+  const { api, store } = await open()
+  api.updates.mockRejectedValueOnce(refused(0, 'network')).mockResolvedValue(updates('draining'))
+  onTestFinished(store.followUpdates())
+  await pass(20)
+  expect([store.updates.status, api.updates.mock.calls.length]).toEqual(['error', 1])
+  dispatchEvent(new Event('offline'))
+  dispatchEvent(new Event('online'))
+  await pass()
+  expect(store.updates.data).toMatchObject({ current_run: { state: 'draining' } })
+  api.updates.mockResolvedValue(updates('done'))
+  await pass(3)
+  expect(store.updates.data).toMatchObject({ current_run: { state: 'done' } })
 })
 
 test('an action that halts the console reads nothing after it', async () => {
@@ -131,9 +147,10 @@ test('answers that come after the tab or the console was left start no poller', 
   const gate = deferred()
   api.updates.mockImplementation(() => gate.promise.then(() => updates('draining')))
   api.createBackup.mockImplementation(() => gate.promise.then(() => ({ id: 'a', state: 'running' })))
-  void store.loadUpdates()
+  const leave = store.followUpdates()
   void store.applyUpdate('orvan', '2')
   void store.backupList.createBackup()
+  leave()
   store.stop()
   gate.resolve()
   await pass()

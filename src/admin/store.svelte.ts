@@ -1,3 +1,4 @@
+import { untrack } from 'svelte'
 import { hasCode, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { createPoller, type Poller } from '#core/plain/poller.ts'
@@ -40,12 +41,7 @@ export class AdminStore {
   readonly backupList: BackupList
 
   #pollers: Poller[] = []
-  #updatesOpen = false
-  #updatesPoll = createPoller({
-    run: () => this.updates.load().finally(() => this.#syncUpdates()),
-    intervalMs: 3000,
-    maxMs: 12_000,
-  })
+  #updatesPoll = createPoller({ run: () => this.updates.load(), intervalMs: 3000, maxMs: 12_000 })
   #updateAction = new Attempt((error) => (this.noteAuth(error) ? undefined : errorMessage(error)))
 
   constructor(client: AdminApi = adminApi()) {
@@ -80,7 +76,6 @@ export class AdminStore {
   stop(): void {
     for (const poller of this.#pollers) poller.stop()
     this.backupList.stop()
-    this.stopUpdates()
   }
 
   halt(reason: AdminHalt, proofLapsed = false): void {
@@ -123,15 +118,20 @@ export class AdminStore {
     return this.#updateAction.failure
   }
 
-  /** For the updates tab: from now until `stopUpdates()` the document is polled whenever it asks for that. */
-  loadUpdates(): Promise<void> {
-    this.#updatesOpen = true
-    return this.#reloadUpdates()
-  }
-
-  stopUpdates(): void {
-    this.#updatesOpen = false
-    this.#updatesPoll.stop()
+  /**
+   * For the updates tab: reads the document, and polls it as long as what it says asks for that, whoever read it last.
+   * Answers the end of it.
+   */
+  followUpdates(): () => void {
+    void this.updates.reload()
+    const unsettled = $derived(!this.halted && updatesNeedPolling(this.updates.data))
+    return $effect.root(() => {
+      $effect(() => {
+        if (!unsettled) return
+        untrack(() => this.#updatesPoll.start())
+        return () => this.#updatesPoll.stop()
+      })
+    })
   }
 
   checkUpdates(): Promise<boolean> {
@@ -167,17 +167,7 @@ export class AdminStore {
     if (this.updating) return false
     const succeeded = await this.#updateAction.run(action)
     // After a cancelled step-up another request would only bring the dialog back.
-    if (!this.halted) await this.#reloadUpdates()
+    if (!this.halted) await this.updates.reload()
     return succeeded
-  }
-
-  async #reloadUpdates(): Promise<void> {
-    await this.updates.reload()
-    this.#syncUpdates()
-  }
-
-  #syncUpdates(): void {
-    if (this.#updatesOpen && updatesNeedPolling(this.updates.data)) this.#updatesPoll.start()
-    else this.#updatesPoll.stop()
   }
 }

@@ -61,14 +61,19 @@ export class CleanupBoard {
     return this.#list.load()
   }
 
-  /** For whoever looks at a title and comes back. */
+  /** For whoever comes back. */
   snapshot() {
     const { view, params, sort, showProtected, override, selection } = this
-    return { chosen: { view, params, sort, showProtected, override, selection }, list: this.#list.value }
+    return {
+      chosen: { view, params, sort, showProtected },
+      picked: { override, selection },
+      list: this.#list.value,
+    }
   }
 
-  resume({ chosen, list }: ReturnType<CleanupBoard['snapshot']>): void {
-    Object.assign(this, chosen)
+  /** What was picked lasts through a look at a title; later nobody would remember that it is about to be deleted. */
+  resume({ chosen, picked, list }: ReturnType<CleanupBoard['snapshot']>, withPicked: boolean): void {
+    Object.assign(this, chosen, withPicked && picked)
     if (list) this.#list.set(list)
   }
 

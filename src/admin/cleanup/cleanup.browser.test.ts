@@ -63,6 +63,26 @@ describe('the board', () => {
     expect(board.selection.size).toBe(2)
   })
 
+  test('another view starts with nothing picked', async () => {
+    const board = await openBoard()
+    board.setView('low_rating')
+    expect(board.selection.size).toBe(0)
+    await expect.poll(() => board.items.length).toBe(2)
+    expect(board.selection.size).toBe(0)
+  })
+
+  test.each([
+    ['a title', true, ['a']],
+    ['elsewhere', false, []],
+  ])('what was picked, coming back from %s: kept is %s', async (_, straight, picked) => {
+    const left = await openBoard()
+    left.setOverride(true)
+    left.setSort('title')
+    const board = new CleanupBoard(left.api, left.halt)
+    board.resume(left.snapshot(), straight)
+    expect([[...board.selection.keys()], board.override, board.sort]).toEqual([picked, straight, 'title'])
+  })
+
   test('a keep that fails in part waits for the rest, keeps the selection and says so', async () => {
     const slow = deferred<undefined>()
     const board = await openBoard({ keep: (id) => (id === 'a' ? Promise.reject(networkError()) : slow.promise) })
@@ -243,6 +263,32 @@ describe('the tab', () => {
     expect(deleteRule.mock.calls).toEqual([['One']])
     const held = new KeyboardEvent('keydown', { key: 'Enter', repeat: true, cancelable: true })
     expect(button('Turn on').element().dispatchEvent(held)).toBe(false)
+  })
+
+  test('a deletion goes on only after a question that names what is left of it', async () => {
+    const action = {
+      ...{ id: 'x', action: 'delete', dry_run: false, trigger: 'admin', created_at: '2030-01-01', expected_bytes: 1 },
+      state: 'partial',
+      items: [
+        { item_id: 'a', title: 'Gone' },
+        { item_id: 'b', title: 'Left' },
+      ],
+      steps: [
+        { item_id: 'a', step: 'arr', state: 'done' },
+        { item_id: 'b', step: 'arr', state: 'failed' },
+      ],
+    }
+    const { bodies } = await openTab({
+      'GET /admin/cleanup/history': { days: [], freed_total_bytes: 0, items: [action] },
+      'POST /admin/cleanup/actions/x/retry': { ...action, state: 'done' },
+    })
+    const retries = () => bodies('POST /admin/cleanup/actions/x/retry')
+    await expect.element(page.getByText('Gone, Left')).toBeVisible()
+    await button('Resume').click()
+    await expect.element(page.getByText('This deletes 1 title: Left')).toBeVisible()
+    expect(retries()).toEqual([])
+    await button('Resume').click()
+    await expect.poll(retries).toHaveLength(1)
   })
 
   test('a refused list halts the console, while a refused panel says so itself', async () => {

@@ -14,3 +14,11 @@ export const pillTone = (tone: Tone | undefined) => (tone ? kitTones[tone] : 'pl
 
 export const canResume = ({ dry_run, state }: Pick<CleanupAction, 'dry_run' | 'state'>): boolean =>
   !dry_run && (state === 'partial' || state === 'failed')
+
+/** What resuming an action would still reach. */
+export const unfinishedTitles = ({ items, steps }: Pick<CleanupAction, 'items' | 'steps'>): string[] =>
+  items
+    .filter(({ item_id }) =>
+      steps.some((step) => step.item_id === item_id && !['done', 'skipped'].includes(step.state)),
+    )
+    .map(({ title }) => title)

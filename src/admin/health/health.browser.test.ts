@@ -58,3 +58,11 @@ test('a confirmation that comes too late says so and shows the service as it is 
   await expect.element(button('Change version')).toBeVisible()
   await expect.element(page.getByRole('alert')).toHaveTextContent(i18n.t('error.conflict'))
 })
+
+test('what is known stays on show when a poll fails', async () => {
+  const { store } = await open(confirmed, { 'GET /admin/integrations': refusal(500, 'internal') })
+  await store.integrations.reload()
+  expect(store.integrations.error).toBeDefined()
+  await expect.element(button('Change version')).toBeVisible()
+  expect(page.getByRole('alert').query()).toBeNull()
+})

@@ -201,6 +201,36 @@ test('mail is turned off by the second press, not by a double click', async () =
   await expect.poll(() => bodies('PUT mail')).toEqual([{ provider: 'none' }])
 })
 
+test('a TMDB key is saved only after its test has passed', async () => {
+  const { answer } = await open('tmdb', { 'GET tmdb': { key_saved: false }, 'POST tmdb/test': { ok: false } })
+  const key = page.getByRole('textbox')
+  await key.fill('one')
+  await expect.element(button('Save')).toBeDisabled()
+  await button('Test the key').click()
+  await expect.element(page.getByText('The check failed')).toBeVisible()
+  await expect.element(button('Save')).toBeDisabled()
+  answer('POST tmdb/test', passed)
+  await button('Test the key').click()
+  await expect.element(button('Save')).toBeEnabled()
+  await key.fill('another')
+  await expect.element(button('Save')).toBeDisabled()
+})
+
+test('each refused field is marked with its reason until it is edited', async () => {
+  const fields = ['/host', '/password'].map((field) => ({ field, code: 'required' }))
+  const refused = { code: 'validation_failed', message_key: 'error.validation_failed', request_id: 'r', fields }
+  await open('mail', {
+    'GET mail': { provider: 'smtp', sender_address: 'a@b.c' },
+    'POST mail/test': Response.json({ ...refused, params: { count: 2 } }, { status: 422 }),
+  })
+  await button('Send a test email').click()
+  await expect.element(text('2 fields need attention')).toBeVisible()
+  const marked = () => [...document.querySelectorAll('[aria-invalid]')].map((input) => input.getAttribute('name'))
+  expect(marked()).toEqual(['mail-host', 'mail-secret'])
+  await field('SMTP host').fill('mail.lan')
+  await expect.poll(marked).toEqual([])
+})
+
 test('the question before removing the TMDB key waits through a failure', async () => {
   const saved = { key_saved: true, catalogue_source: 'tmdb' }
   const { answer, bodies } = await open('tmdb', { 'GET tmdb': saved, 'PUT tmdb': () => refusal(500, 'internal') })

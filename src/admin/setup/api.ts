@@ -1,5 +1,5 @@
 import { type ApiClient, call, callConditional } from '#core/api/client.ts'
-import { within } from '#core/api/traits.ts'
+import { atOnce, within } from '#core/api/traits.ts'
 import type { GoogleBody, ServiceConnectionBody, ServiceId } from '../services/records.ts'
 import type { SetupExchanges } from './exchanges.ts'
 import type { AdminBody, EmailBody, HardwareBody, LibrariesBody, ServerStorageSettings } from './records.ts'
@@ -17,7 +17,7 @@ export function createSetupApi(client: ApiClient<SetupExchanges>, token: () => s
   })
 
   return {
-    state: () => callConditional(client.GET('/setup', signed())),
+    state: () => callConditional(client.GET('/setup', { ...atOnce, ...signed() })),
     createAdmin: (body: AdminBody) => call(client.POST('/setup/admin', sending(body))),
     putService: (service: ServiceId, body: ServiceConnectionBody) =>
       call(client.PUT('/setup/services/{service}', connection(service, body))),

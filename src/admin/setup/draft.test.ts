@@ -74,12 +74,13 @@ test.each([
   ['/setup/summary', false, false, 'token'],
   ['/setup', true, false, 'admin'],
   ['/setup/storage', true, false, 'admin'],
-  ['/setup', false, true, 'services'],
+  ['/setup/tmdb', false, true, 'token'],
+  ['/setup', true, true, 'services'],
   ['/setup/admin', true, true, 'services'],
-  ['/setup/token', false, true, 'services'],
-  ['/setup/tmdb', false, true, 'tmdb'],
-])('%s (token: %s, administrator: %s) shows %s', (path, token, admin, page) => {
-  expect(setupGuard(pageAt(path), token, admin)).toBe(page)
+  ['/setup/token', true, true, 'services'],
+  ['/setup/tmdb', true, true, 'tmdb'],
+])('%s (accepted: %s, administrator: %s) shows %s', (path, accepted, admin, page) => {
+  expect(setupGuard(pageAt(path), accepted, admin)).toBe(page)
 })
 
 test('the server decides which steps may be skipped, but never the first or the last', () => {

@@ -46,9 +46,10 @@ export function isOptional(step: SetupStep, entries: SetupStepEntry[]): boolean 
   return entry ? !entry.required : defaultOptionalSteps.includes(step)
 }
 
-/** The page to show for the one that was asked for. */
-export function setupGuard(asked: SetupPage | undefined, hasToken: boolean, adminCreated: boolean): SetupPage {
-  if (!adminCreated) return hasToken ? 'admin' : 'token'
+/** The page to show for the one that was asked for. Whom the server does not accept needs the token, whatever exists. */
+export function setupGuard(asked: SetupPage | undefined, accepted: boolean, adminCreated: boolean): SetupPage {
+  if (!accepted) return 'token'
+  if (!adminCreated) return 'admin'
   return asked === undefined || asked === 'token' || asked === 'admin' ? 'services' : asked
 }
 

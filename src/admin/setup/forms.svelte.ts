@@ -1,7 +1,7 @@
 import { ApiError, hasCode } from '#core/api/errors.ts'
 import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
 import { type CheckView, checkResultView } from '../services/check-view.ts'
-import type { HardwareCheck, ServiceCheck, ServiceId, SimpleResult } from '../services/records.ts'
+import type { HardwareCheck, ServiceCheck, ServiceId, ServiceMode, SimpleResult } from '../services/records.ts'
 import { isServiceId, serviceIds } from '../services/tables.ts'
 import type { SetupApi } from './api.ts'
 import {
@@ -93,9 +93,17 @@ export class SetupForms {
     return this.checks[service].take(async () => checkResultView(await this.#calls.testService(service, body)))
   }
 
-  /** Sends nothing for a service that is as it was saved. */
+  savedMode(service: ServiceId): ServiceMode | undefined {
+    return this.server.services?.find((each) => each.service === service)?.mode
+  }
+
+  /** The form holds what the server does. */
+  isSaved(service: ServiceId): boolean {
+    return this.#savedServices.get(service) === this.#signature(service)
+  }
+
   async saveService(service: ServiceId): Promise<void> {
-    if (this.#savedServices.get(service) === this.#signature(service)) return
+    if (this.isSaved(service)) return
     const draft = this.draft.services[service]
     const body = connectionBody(service, draft)
     const { api_key_set, password_set } = await this.#calls.putService(service, body)

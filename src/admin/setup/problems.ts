@@ -41,10 +41,23 @@ function entryAt<T>(path: string, list: string, entries: readonly T[]): T | unde
   return name === list && place ? entries[Number(place)] : undefined
 }
 
+const among =
+  (...paths: string[]): SlotOf =>
+  (path) =>
+    paths.includes(path) ? path : undefined
+
+export const adminSlots = among('/display_name', '/email', '/password')
+export const hardwareSlots = among('/device')
+export const emailSlots = among('/api_key', '/host', '/port', '/username', '/password', '/from', '/to')
+export const googleSlots = among('/client_id', '/client_secret')
+export const tmdbSlots = among('/api_key')
+
+const connectionSlots = among('/url', '/username', '/password', '/api_key')
+
 export const serviceSlots =
   (service: ServiceId): SlotOf =>
   (path) =>
-    `${service}:${path}`
+    connectionSlots(path) && `${service}:${path}`
 
 export const folderSlots =
   (sent: LibraryFolder[]): SlotOf =>
@@ -55,5 +68,5 @@ export const folderSlots =
 
 export const storageSlots: SlotOf = (path) => {
   const kind = entryAt(path, 'locations', storageKinds)
-  return kind ? `storage:${kind}` : path
+  return kind && `storage:${kind}`
 }

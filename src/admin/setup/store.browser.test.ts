@@ -33,8 +33,7 @@ async function open(answers: Answers = {}, path = '/setup') {
   const sent = answerApi(table)
   router.go(path, true)
   const wizard = new SetupStore()
-  await wizard.restore()
-  wizard.enter()
+  await wizard.opening.load()
   const calls = () => sent.splice(0).map(({ call }) => call)
   calls()
   const row = (step: string) => summaryOf(wizard.forms).rows.find((each) => each.step === step)
@@ -82,11 +81,44 @@ describe('the token', () => {
   test('from before a restart is dropped, but not because the server failed', async () => {
     sessionStorage.setItem('orvan.setupToken', 'earlier')
     const failed = await open({ 'GET /setup': () => refusal(500, 'internal') })
-    expect(failed.wizard).toMatchObject({ token: 'earlier', banner: { key: 'error.internal' } })
+    expect([failed.wizard.token, failed.wizard.opening.failed]).toEqual(['earlier', true])
     failed.table['GET /setup'] = byToken
     const wizard = new SetupStore()
-    await wizard.restore()
+    await wizard.opening.load()
     expect([wizard.segment, wizard.tokenRejected, sessionStorage.length]).toEqual(['token', true, 0])
+  })
+
+  test('is asked for on another device, and again after a restart, and leads back to the step', async () => {
+    let valid = 'right'
+    const taken = ({ headers }: Sent) => headers.get('X-Setup-Token') === valid
+    const { wizard, draft, sent } = await open(
+      {
+        'GET /setup': (request: Sent) => ({ ...(taken(request) ? accepted : stranger), admin_created: true }),
+        'PUT /setup/tmdb': (request: Sent) => (taken(request) ? {} : refusal(401, 'unauthorized')),
+      },
+      '/setup/tmdb',
+    )
+    expect([wizard.segment, wizard.tokenRejected]).toEqual(['token', false])
+    router.go('/setup', true)
+    await wizard.submitToken('right')
+    expect(wizard.segment).toBe('tmdb')
+
+    valid = 'new'
+    draft.tmdb.apiKey = 'key'
+    expect(await wizard.save('tmdb')).toBe(false)
+    expect([wizard.segment, wizard.tokenRejected]).toEqual(['token', true])
+    await wizard.submitToken('new')
+    expect([wizard.segment, await wizard.save('tmdb')]).toEqual(['tmdb', true])
+    expect(sent.at(-1)).toMatchObject({ call: 'PUT /setup/tmdb', body: { api_key: 'key' } })
+  })
+
+  test('that cannot be sent for want of a network fails at once', async () => {
+    const { wizard, table } = await open({ 'GET /setup': byToken })
+    table['GET /setup'] = () => Promise.reject(new TypeError('no network'))
+    dispatchEvent(new Event('offline'))
+    await wizard.submitToken('right')
+    dispatchEvent(new Event('online'))
+    expect(wizard).toMatchObject({ segment: 'token', busy: undefined, banner: { key: 'error.network' } })
   })
 })
 
@@ -114,20 +146,17 @@ describe('the administrator step', () => {
     Object.assign(table, { 'POST /setup/admin': () => refusal(409, 'admin_exists'), 'GET /setup': underWay })
     Object.assign(draft.admin, { password, confirm: password })
     await wizard.save('admin')
-    wizard.enter()
     expect([wizard.segment, wizard.banner?.key, draft.admin.email]).toEqual(['services', banner, email])
   })
 })
 
-test.each([
-  [403, 'step_up_required', 'tmdb'],
-  [401, 'unauthorized', 'services'],
-])('a save refused with %i %s says so on the page reached', async (status, code, page) => {
-  const { wizard, draft } = await open({ 'PUT /setup/tmdb': () => refusal(status, code) }, '/setup/tmdb')
+test('a save without a fresh proof says so on its own page only', async () => {
+  const { wizard, draft } = await open({ 'PUT /setup/tmdb': () => refusal(403, 'step_up_required') }, '/setup/tmdb')
   draft.tmdb.apiKey = 'key'
   expect(await wizard.save('tmdb')).toBe(false)
-  if (page !== 'tmdb') wizard.enter()
-  expect([wizard.segment, wizard.banner?.key, draft.tmdb.apiKey]).toEqual([page, `error.${code}`, 'key'])
+  expect([wizard.banner?.key, draft.tmdb.apiKey]).toEqual(['error.step_up_required', 'key'])
+  router.go('/setup/email')
+  expect(wizard.banner).toBeUndefined()
 })
 
 describe('the services', () => {
@@ -190,6 +219,16 @@ test('a refused folder is found among those that were sent', async () => {
 })
 
 test.each([
+  ['hardware', '/acceleration', 'error.field.invalid', []],
+  ['hardware', '/device', 'setup.fixFields', ['/device']],
+  ['storage', '/retention/offline_unused_days', 'error.field.invalid', []],
+] as const)('on %s a refused %s says %s', async (step, field, banner, marked) => {
+  const { wizard } = await open({ [`PUT /setup/${step}`]: () => refusedField(field, 'invalid') }, `/setup/${step}`)
+  await wizard.save(step)
+  expect([wizard.banner?.key, Object.keys(wizard.problems)]).toEqual([banner, marked])
+})
+
+test.each([
   ['usable', [true, true], 2],
   ['unverified', [false, true], 1],
   ['not_reachable', [false, false], 2],
@@ -229,8 +268,14 @@ test('a test message needs an address and saved settings', async () => {
   expect(wizard.forms.emailCheck.value?.ok).toBe(true)
 })
 
-test('the summary tells of a skipped step what was saved, not what was typed', async () => {
-  const { wizard, draft, row } = await open({ 'PUT /setup/tmdb': {} })
+test('the summary tells what was saved, not what was typed', async () => {
+  const { wizard, draft, row } = await open({ 'PUT /setup/tmdb': {}, 'POST /setup/services/radarr/test': passed })
+  await wizard.save('services')
+  Object.assign(draft.services.radarr, { mode: 'existing', url: 'http://a' })
+  await wizard.checkService('radarr')
+  expect(row('services')?.detail).toBe('8 bundled, 0 of your own')
+  expect(row('storage')?.pill?.key).toBe('setup.summary.empty')
+
   draft.tmdb.apiKey = 'key'
   draft.google.clientId = 'id'
   const skipped = 'Skipped, can be added later'
@@ -246,7 +291,6 @@ describe('finishing', () => {
     const finishing = wizard.complete()
     expect(wizard.segment).toBe('done')
     await finishing
-    wizard.enter()
     expect([router.path, wizard.banner?.key]).toEqual(['/setup/summary', 'error.setup_incomplete'])
   })
 

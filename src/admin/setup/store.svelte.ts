@@ -6,6 +6,7 @@ import { session } from '#core/app/session.svelte.ts'
 import { setupGate } from '#core/boot/setup-gate.svelte.ts'
 import { perTab } from '#core/plain/storage.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
 import type { ServiceId } from '../services/records.ts'
 import { serviceIds } from '../services/tables.ts'
 import { createSetupApi } from './api.ts'
@@ -13,13 +14,18 @@ import { namedFolders } from './bodies.ts'
 import { isOptional, nextPage, pageAt, type SetupPage, setupGuard, stepPath } from './flow.ts'
 import { SetupForms } from './forms.svelte.ts'
 import {
+  adminSlots,
+  emailSlots,
   folderSlots,
+  googleSlots,
+  hardwareSlots,
   inSlots,
   isFine,
   type Problems,
   type SlotOf,
   serviceSlots,
   storageSlots,
+  tmdbSlots,
   validateAdmin,
   validateEmail,
   validateService,
@@ -35,6 +41,15 @@ const tokenPattern = /^[\x20-\x7e]+$/
 
 const fixFields: Message = { key: 'setup.fixFields' }
 
+/** What is wrong, said on one page only. */
+interface Said {
+  page?: SetupPage
+  banner?: Message | undefined
+  problems: Problems
+}
+
+const nothing: Said = { problems: {} }
+
 type Operation = 'save' | `check:${ServiceId}` | 'email-test' | 'tmdb-test' | 'complete' | 'open'
 
 /** The wizard: who may see which page, and what its buttons do. No operation throws. */
@@ -42,14 +57,18 @@ export class SetupStore {
   /** Only ever one that the server accepted. */
   token = $state(perTab.get(TOKEN_KEY) ?? '')
   tokenRejected = $state(false)
+  /** The server takes this page for the one that sets it up, by its token or by the administrator's session. */
+  accepted = $state(false)
   busy = $state<Operation>()
   /** Whatever was typed now would be taken for saved, so the form is read-only. */
   saving = $state(false)
-  problems = $state.raw<Problems>({})
-  banner = $state.raw<Message>()
 
+  #said = $state.raw(nothing)
+  /** Where the operation in progress was started: what it has to say belongs there, whatever is open by then. */
+  #startedOn: SetupPage = 'token'
+  /** The address that the token page stands in the way of. */
+  #wanted: string | undefined
   #tried: string | undefined
-  #carried: { to: SetupPage; banner: Message | undefined } | undefined
   #calls = createSetupApi(api(), () => this.#tried ?? this.token)
 
   forms = $state.raw(new SetupForms(this.#calls))
@@ -60,9 +79,19 @@ export class SetupStore {
   /** The page to show, whatever the address asks for. */
   segment = $derived.by((): SetupPage => {
     if (setupGate.finishing) return 'done'
-    const page = setupGuard(pageAt(router.path), this.token !== '', this.adminCreated)
+    const page = setupGuard(pageAt(router.path), this.accepted, this.adminCreated)
     return page === 'done' && this.busy !== 'complete' ? 'summary' : page
   })
+
+  #here = $derived(this.#said.page === this.segment ? this.#said : nothing)
+
+  get banner(): Message | undefined {
+    return this.#here.banner
+  }
+
+  get problems(): Problems {
+    return this.#here.problems
+  }
 
   optional(step: SetupStep): boolean {
     return isOptional(step, this.forms.server.steps)
@@ -72,56 +101,45 @@ export class SetupStore {
     router.go(stepPath(nextPage(step)))
   }
 
-  /** What was said belongs to the page that was left, unless it was meant for this one. */
-  enter(): void {
-    this.#clearMessages()
-    if (this.#carried?.to === this.segment) this.banner = this.#carried.banner
-    this.#carried = undefined
+  #say(banner: Message | undefined, problems: Problems = {}, page = this.#startedOn): void {
+    this.#said = { page, banner, problems }
   }
 
   // --- Getting in
 
-  /** The first load. A token kept from before the server's restart is dropped. */
-  async restore(): Promise<void> {
-    if (!(await this.#load()) && this.token && !this.banner) this.#rejectToken()
-    this.#carry()
-  }
+  readonly opening = new Reading(async () => {
+    await this.#load()
+    return true
+  })
 
   async submitToken(text: string): Promise<boolean> {
     const token = text.trim()
-    this.#clearMessages()
+    this.#said = nothing
     this.tokenRejected = !tokenPattern.test(token)
     if (this.tokenRejected) return false
     return this.#run('save', async () => {
       this.#tried = token
-      const accepted = await this.#load()
+      await this.#send(this.#load())
       this.#tried = undefined
-      if (accepted) this.#holdToken(token)
+      if (this.accepted) this.#holdToken(token)
       else this.tokenRejected = !this.banner
-      return accepted
+      return this.accepted
     })
   }
 
-  /** Answers whether the server takes this page for the one that sets it up. */
-  async #load(): Promise<boolean> {
+  async #load(): Promise<void> {
     const { forms } = this
-    try {
-      const answer = await this.#calls.state()
-      if (answer.notModified) return true
-      const { completed, admin_created, services } = answer.data
-      if (completed) {
-        await this.#end()
-        return false
-      }
-      forms.server = answer.data
-      if (!admin_created && !services) return false
-      forms.hydrate()
-      if (admin_created) this.#rememberAdmin(forms.draft.admin.email || (perTab.get(ADMIN_EMAIL_KEY) ?? ''))
-      return true
-    } catch (error) {
-      this.banner = errorMessage(error)
-      return false
-    }
+    const answer = await this.#calls.state()
+    if (answer.notModified) return
+    const { completed, admin_created, services } = answer.data
+    if (completed) return this.#end()
+    forms.server = answer.data
+    if (!services) return this.#askForToken()
+    if (this.#wanted) router.go(this.#wanted, true)
+    this.#wanted = undefined
+    this.accepted = true
+    forms.hydrate()
+    if (admin_created) this.#rememberAdmin(forms.draft.admin.email || (perTab.get(ADMIN_EMAIL_KEY) ?? ''))
   }
 
   #holdToken(token: string): void {
@@ -129,9 +147,12 @@ export class SetupStore {
     perTab.set(TOKEN_KEY, token || null)
   }
 
-  #rejectToken(): void {
+  /** The server restarted, or another device began the setup. */
+  #askForToken(): void {
+    this.accepted = false
+    this.tokenRejected = this.token !== ''
     this.#holdToken('')
-    this.tokenRejected = true
+    if (pageAt(router.path) !== 'token') this.#wanted = router.path
   }
 
   // --- Next
@@ -144,34 +165,34 @@ export class SetupStore {
       services: () => this.#saveServices(),
       libraries: () => this.#send(forms.saveLibraries(), folderSlots(namedFolders(forms.draft.libraries))),
       storage: () => this.#send(forms.saveStorage(), storageSlots),
-      hardware: () => this.#send(forms.saveHardware()),
-      email: () => this.#send(forms.putEmail()),
-      google_oauth: () => this.#send(forms.saveGoogle()),
-      tmdb: () => this.#send(forms.saveTmdb()),
+      hardware: () => this.#send(forms.saveHardware(), hardwareSlots),
+      email: () => this.#send(forms.putEmail(), emailSlots),
+      google_oauth: () => this.#send(forms.saveGoogle(), googleSlots),
+      tmdb: () => this.#send(forms.saveTmdb(), tmdbSlots),
     }
     return this.#run('save', () => {
-      this.#clearMessages()
+      this.#said = nothing
       return this.#readOnly(work[step]())
     })
   }
 
   async #saveAdmin(): Promise<boolean> {
     const { admin } = this.forms.draft
-    this.problems = validateAdmin(admin)
-    if (!isFine(this.problems)) return false
+    const problems = validateAdmin(admin)
+    this.#say(undefined, problems)
+    if (!isFine(problems)) return false
     let other: Message | undefined
     const created = this.forms.createAdmin().catch((error) => {
       if (!hasCode(error, 'admin_exists')) throw error
       other = errorMessage(error)
     })
-    if (!(await this.#send(created))) return false
+    if (!(await this.#send(created, adminSlots))) return false
     Object.assign(admin, { password: '', confirm: '' })
     this.#rememberAdmin(other ? (perTab.get(ADMIN_EMAIL_KEY) ?? '') : admin.email)
     this.forms.noteSaved({ admin_created: true })
     // The step is over either way, but nobody may believe in a password that was not taken.
-    this.banner = other
-    this.#carry()
-    await this.#load()
+    this.#say(other, {}, 'services')
+    await this.#load().catch(() => {})
     return true
   }
 
@@ -183,9 +204,9 @@ export class SetupStore {
   }
 
   async #saveServices(): Promise<boolean> {
-    this.problems = Object.assign({}, ...serviceIds.map((service) => this.#problemsOf(service)))
-    if (!isFine(this.problems)) {
-      this.banner = fixFields
+    const problems: Problems = Object.assign({}, ...serviceIds.map((service) => this.#problemsOf(service)))
+    if (!isFine(problems)) {
+      this.#say(fixFields, problems)
       return false
     }
     for (const service of serviceIds) {
@@ -204,9 +225,8 @@ export class SetupStore {
     return this.#run(`check:${service}`, async () => {
       const own = this.#problemsOf(service)
       const others = inSlots(this.problems, (slot) => (slot.startsWith(`${service}:`) ? undefined : slot))
-      this.problems = { ...others, ...own }
+      this.#say(isFine(own) ? undefined : this.banner, { ...others, ...own })
       if (!isFine(own)) return false
-      this.banner = undefined
       return this.#send(this.forms.testService(service), serviceSlots(service))
     })
   }
@@ -215,18 +235,20 @@ export class SetupStore {
   testEmail(): Promise<boolean> {
     const { forms } = this
     return this.#run('email-test', async () => {
-      this.#clearMessages()
       forms.emailCheck.forget()
-      this.problems = validateEmail('/to', forms.draft.email.testTo)
-      if (!isFine(this.problems)) return false
-      return (await this.#readOnly(this.#send(forms.putEmail()))) && this.#send(forms.testEmail())
+      const problems = validateEmail('/to', forms.draft.email.testTo)
+      this.#say(undefined, problems)
+      if (!isFine(problems)) return false
+      return (
+        (await this.#readOnly(this.#send(forms.putEmail(), emailSlots))) && this.#send(forms.testEmail(), emailSlots)
+      )
     })
   }
 
   testTmdb(): Promise<boolean> {
     return this.#run('tmdb-test', () => {
-      this.#clearMessages()
-      return this.#send(this.forms.testTmdb())
+      this.#said = nothing
+      return this.#send(this.forms.testTmdb(), tmdbSlots)
     })
   }
 
@@ -240,11 +262,10 @@ export class SetupStore {
   /** The done page shows while the request is on its way. */
   complete(): Promise<boolean> {
     return this.#run('complete', async () => {
-      this.#clearMessages()
+      this.#said = nothing
       this.advance('summary')
       if (await this.#send(this.#complete())) return true
       if (this.segment === 'done') router.go(stepPath('summary'), true)
-      this.#carry()
       return false
     })
   }
@@ -266,7 +287,8 @@ export class SetupStore {
     // A 401 on the way made the session anonymous, and the application would not ask again.
     if (session.status !== 'loading') await session.load()
     this.#forgetKeys()
-    this.#clearMessages()
+    this.#said = nothing
+    this.accepted = false
     this.forms = new SetupForms(this.#calls)
     this.startup.reset()
     close()
@@ -283,6 +305,7 @@ export class SetupStore {
     if (this.busy) return false
     const giveBackFocus = holdFocus()
     this.busy = operation
+    this.#startedOn = this.segment
     const passed = await task()
     this.busy = undefined
     giveBackFocus()
@@ -297,13 +320,17 @@ export class SetupStore {
   }
 
   /** Answers false when the request failed, which is then shown, or itself answers false. */
-  async #send(request: Promise<unknown>, slotOf: SlotOf = (path) => path): Promise<boolean> {
+  async #send(request: Promise<unknown>, slotOf: SlotOf = () => undefined): Promise<boolean> {
     try {
       return (await request) !== false
     } catch (error) {
       if (await this.#rejected(error)) return false
-      this.problems = inSlots(fieldErrors(error), slotOf)
-      this.banner = hasCode(error, 'validation_failed') && !isFine(this.problems) ? fixFields : errorMessage(error)
+      const fields = fieldErrors(error)
+      const problems = inSlots(fields, slotOf)
+      // What is wrong with a choice, for example, has no place beside it.
+      const [unmarked] = Object.keys(fields).filter((path) => !slotOf(path))
+      const marked = hasCode(error, 'validation_failed') && !isFine(problems)
+      this.#say(unmarked ? fields[unmarked] : marked ? fixFields : errorMessage(error), problems)
       return false
     }
   }
@@ -316,23 +343,8 @@ export class SetupStore {
     }
     const refused = error instanceof ApiError && [401, 403].includes(error.status)
     if (!refused || error.code === 'step_up_required') return false
-    this.#rejectToken()
-    router.go(stepPath('token'))
-    if (this.adminCreated) {
-      // The token page, which would say it, is closed by now.
-      this.banner = errorMessage(error)
-      this.#carry()
-    }
+    this.#askForToken()
     return true
-  }
-
-  #carry(): void {
-    this.#carried = { to: this.segment, banner: this.banner }
-  }
-
-  #clearMessages(): void {
-    this.problems = {}
-    this.banner = undefined
   }
 }
 

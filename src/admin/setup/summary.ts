@@ -3,7 +3,6 @@ import { formatters } from '#core/ui/formatters.ts'
 import { GIB } from '../amounts.ts'
 import type { CheckTone, ServiceId, ServiceMode } from '../services/records.ts'
 import { serviceIds } from '../services/tables.ts'
-import { namedFolders, storageBody } from './bodies.ts'
 import { isOptional } from './flow.ts'
 import type { SetupForms } from './forms.svelte.ts'
 import type { ServerStorageSettings, SetupLibrary, SetupState, SetupStep } from './records.ts'
@@ -28,7 +27,6 @@ const text = (name: string, params?: Record<string, unknown>) => translate(`setu
 const pill = (tone: 'ok' | 'warn', name: string) => ({ tone, key: `setup.summary.${name}` })
 
 function servicesRow(modeOf: (service: ServiceId) => ServiceMode | undefined, attention: boolean) {
-  if (!serviceIds.some(modeOf)) return { detail: text('skipped') }
   const count = (mode: ServiceMode) => serviceIds.filter((service) => modeOf(service) === mode).length
   const counts = { bundled: count('bundled'), own: count('existing') }
   const downloads = (modeOf('download_client') ?? 'none') !== 'none'
@@ -44,11 +42,11 @@ function librariesRow(folders: SetupLibrary[] = []) {
   return { detail: named.join(', ') }
 }
 
-function storageDetail(storage: ServerStorageSettings | undefined): string {
-  const caps = storage?.locations.flatMap(({ kind, cap_bytes }) =>
+function storageDetail(storage: ServerStorageSettings): string {
+  const caps = storage.locations.flatMap(({ kind, cap_bytes }) =>
     cap_bytes === undefined ? [] : `${translate(`setup.storage.${kind}`).toLowerCase()} ${gigabytes(cap_bytes / GIB)}`,
   )
-  return caps?.join(', ') || text('skipped')
+  return caps.join(', ')
 }
 
 function emailDetail(email: SetupState['email']): string {
@@ -56,24 +54,27 @@ function emailDetail(email: SetupState['email']): string {
   return email?.provider === 'resend' ? translate('setup.email.resend') : text('skipped')
 }
 
-/** A step that can be skipped is told as it was saved: what was typed there may never have been sent. */
-export function summaryOf({ draft, server, checks, hardwareCheck: { value: hardwareCheck } }: SetupForms): Summary {
-  const optional = (step: SetupStep) => isOptional(step, server.steps)
-  const modeOf = (service: ServiceId) =>
-    optional('services')
-      ? server.services?.find((each) => each.service === service)?.mode
-      : draft.services[service].mode
+/** Every step is told as it was saved: what was typed there may never have been sent. */
+export function summaryOf(forms: SetupForms): Summary {
+  const { draft, server, checks } = forms
+  const hardwareCheck = forms.hardwareCheck.value
+  const modeOf = (service: ServiceId) => forms.savedMode(service)
   const attention = serviceIds.filter(
-    (service) => modeOf(service) === 'existing' && checks[service].value?.tone !== 'ok',
+    (service) => modeOf(service) === 'existing' && !(forms.isSaved(service) && checks[service].value?.tone === 'ok'),
   )
+  const unsaved = (step: SetupStep) =>
+    isOptional(step, server.steps) ? { detail: text('skipped') } : { detail: '', pill: pill('warn', 'empty') }
   const acceleration = server.hardware?.acceleration ?? 'none'
   const verdict = hardwareCheck?.status === 'usable' ? pill('ok', 'confirmed') : pill('warn', 'unconfirmed')
 
   const rows: SummaryRow[] = [
     { step: 'admin', detail: draft.admin.email || text('noEmail') },
-    { step: 'services', ...servicesRow(modeOf, attention.length > 0) },
-    { step: 'libraries', ...librariesRow(optional('libraries') ? server.libraries : namedFolders(draft.libraries)) },
-    { step: 'storage', detail: storageDetail(optional('storage') ? server.storage : storageBody(draft)) },
+    {
+      step: 'services',
+      ...(serviceIds.some(modeOf) ? servicesRow(modeOf, attention.length > 0) : unsaved('services')),
+    },
+    { step: 'libraries', ...librariesRow(server.libraries) },
+    { step: 'storage', ...(server.storage ? { detail: storageDetail(server.storage) } : unsaved('storage')) },
     {
       step: 'hardware',
       detail: translate(`setup.hardware.${acceleration}`),

@@ -16,7 +16,14 @@ export function updateServiceName(service: ProductId): string {
   return key ? translate(key) : (productNames[service] ?? '')
 }
 
-export const serviceNames = ({ services }: UpdateRun): string => services.map(updateServiceName).join(', ')
+const serviceNames = ({ services }: UpdateRun): string => services.map(updateServiceName).join(', ')
+
+export const runTitle = (run: UpdateRun): string =>
+  translate('admin.updates.run.what', {
+    kind: wordFor(runKindKeys, run.kind),
+    target: run.target,
+    services: serviceNames(run),
+  })
 
 export const installedVersion = ({ current }: ServiceUpdate): string => current || translate('admin.updates.unknown')
 
@@ -47,15 +54,15 @@ function downloadLine({ attempt, limit, next_at, retrying, ...download }: Update
 export const runStatusLine = ({ download, reason }: UpdateRun): string | undefined =>
   download && (download.next_at || download.retrying) ? downloadLine(download) : reason
 
-/** What there is to say about a past run. A named cause of a failed download is reason enough. */
-export function historyLines(run: UpdateRun): string[] {
-  const { kind, trigger, download, reason } = run
+/** Why a past run ended as it did. A named cause of a failed download is reason enough. */
+export function reasonLines({ kind, trigger, download, reason }: UpdateRun): string[] {
   const triesAgain = kind === 'apply' && trigger === 'auto' && download?.cause === 'registry_unavailable'
   const explained = download && download.cause !== 'download_failed'
   return [
-    serviceNames(run),
     download && downloadLine(download),
     triesAgain && translate('admin.updates.download.nextWindow'),
     reason && !explained && translate('admin.updates.history.reason', { reason }),
   ].filter((line): line is string => !!line)
 }
+
+export const historyLines = (run: UpdateRun): string[] => [serviceNames(run), ...reasonLines(run)]

@@ -58,6 +58,16 @@ test.each<[Partial<UpdateRun>, string[]]>([
   await expect.element(button('Update to 4.1')).toBeDisabled()
 })
 
+test('a run that ends while the page is open leaves its outcome there', async () => {
+  const { store } = await open({ ...status, current_run: run })
+  await expect.element(page.getByRole('heading', { name: 'Running now' })).toBeVisible()
+  const ended: UpdateRun = { ...run, state: 'rolled_back', reason: 'It did not answer.' }
+  store.updates.data = { ...status, history: [ended, { ...ended, id: 'older' }] }
+  const outcome = page.getByRole('alert')
+  await expect.element(outcome).toHaveTextContent('Rolled back to the previous version')
+  await expect.element(outcome).toHaveTextContent('Reason: It did not answer.')
+})
+
 test('edited settings outlast a poll, keep the modes that are not shown, and show what was refused', async () => {
   const fields = [{ field: '/drain_minutes', code: 'invalid' }]
   const refused = Response.json({ code: 'validation_failed', message_key: '', request_id: '', fields }, { status: 422 })

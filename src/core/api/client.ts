@@ -182,7 +182,7 @@ export async function fetchPage(request: Request, recover = true): Promise<Respo
     return answer
   }
 
-  const repeatable = watched && request.method === 'GET'
+  const repeatable = watched && request.method === 'GET' && !traitsOf(request).atOnce
   try {
     return await attempt(repeatable ? request.clone() : request)
   } catch (error) {

@@ -5,6 +5,8 @@ interface Traits {
   /** Its 401 refuses the password or proof that it carries; `sometimes` it carries one, and the refusal's code tells. */
   proof?: 'always' | 'sometimes'
   timeoutMs?: number
+  /** Somebody waits for it, so without a network it fails instead of waiting, too. */
+  atOnce?: true
 }
 
 const known = new WeakMap<Request, Traits>()
@@ -28,3 +30,6 @@ export const perhapsWithProof = saying({ proof: 'sometimes' })
 
 /** Options of a call for which the server needs longer than for others. */
 export const within = (timeoutMs: number) => saying({ timeoutMs })
+
+/** Options of a read that must not wait for the network to come back. */
+export const atOnce = saying({ atOnce: true })

@@ -19,7 +19,7 @@ export class RuleList {
   constructor(readonly api: CleanupApi) {}
 
   get error(): Message | undefined {
-    return this.attempt.failure ?? (this.reading.failed ? errorMessage(this.reading.error) : undefined)
+    return this.reading.failed ? errorMessage(this.reading.error) : undefined
   }
 
   readonly retry = (): void => {
@@ -28,9 +28,10 @@ export class RuleList {
   }
 
   create(body: CleanupRuleBody): Promise<boolean> {
-    return this.attempt.run(async () => {
+    return this.attempt.change(async () => {
       const stored = await this.api.createRule(body)
       this.#change((rules) => [...rules.filter(({ id }) => id !== stored.id), stored])
+      return { key: 'admin.settings.saved' }
     })
   }
 

@@ -1,5 +1,6 @@
 import { ApiError, type Message } from '#core/api/errors.ts'
-import { errorMessage } from '#core/api/present.ts'
+import { errorMessage, fieldErrors } from '#core/api/present.ts'
+import { say } from '#core/i18n/i18n.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { AdminDoc } from '../../doc.svelte.ts'
 import type { ServiceCheck } from '../../services/records.ts'
@@ -14,6 +15,9 @@ export interface EditorProps {
   /** Called after a change, so that the state beside the title follows. */
   changed: () => void
 }
+
+/** Those of the controls that cannot be marked. */
+const choices = ['/mode', '/provider', '/security', '/channel', '/enabled']
 
 interface Source<Settings> {
   read(): Promise<Settings>
@@ -39,6 +43,8 @@ export class IntegrationEditor<Settings = unknown> {
   /** Counts what the server has written to the audit log for this page. */
   auditEpoch = $state(0)
 
+  /** Why the server refused fields, by the pointer of each. */
+  #fields = $state.raw<Record<string, Message>>({})
   #source: Source<Settings>
   #attempt = new Attempt()
   #edits = 0
@@ -68,10 +74,16 @@ export class IntegrationEditor<Settings = unknown> {
     return this.#attempt.failure
   }
 
+  errorAt(pointer: string): string | undefined {
+    const message = this.#fields[pointer]
+    return message && say(message)
+  }
+
   /** For every edit of a field. */
   touch(): void {
     this.#edits++
     this.#attempt.clear()
+    this.#fields = {}
     this.check = undefined
     this.providerError = undefined
     this.saved = false
@@ -80,6 +92,7 @@ export class IntegrationEditor<Settings = unknown> {
 
   /** However it ends, it says nothing about a form that was edited meanwhile. */
   async test(request: () => Promise<MailTest | ServiceCheck>): Promise<void> {
+    this.#fields = {}
     const edits = this.#edits
     const stale = () => edits !== this.#edits
     await this.#attempt.run(
@@ -96,6 +109,7 @@ export class IntegrationEditor<Settings = unknown> {
 
   /** For whatever the server writes to its audit log. Answers whether it went through. */
   async write(task: () => Promise<unknown>): Promise<boolean> {
+    this.#fields = {}
     const written = await this.#attempt.run(task, (error) => this.#refused(error))
     if (written) this.auditEpoch++
     return written
@@ -119,6 +133,8 @@ export class IntegrationEditor<Settings = unknown> {
   #refused(error: unknown): Message {
     this.kept = error instanceof ApiError && error.status === 409
     this.check = undefined
-    return errorMessage(error)
+    this.#fields = fieldErrors(error)
+    const unmarked = choices.map((pointer) => this.#fields[pointer]).find(Boolean)
+    return unmarked ?? errorMessage(error)
   }
 }

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { answerApi } from '#core/testing/api.ts'
+import { AdminStore } from '../store.svelte.ts'
+import BackupsTab from './BackupsTab.svelte'
+
+test('a backup is restored only by the answer to a question', async () => {
+  await i18n.ensure('admin', 'server')
+  const backup = { id: 'a', state: 'complete', kind: 'manual', created_at: '2030-01-01T00:00:00Z', schema_version: 1 }
+  const sent = answerApi({ 'GET /admin/backups?limit=20': { items: [backup] }, 'POST /admin/backups/a/restore': {} })
+  const store = new AdminStore()
+  await store.backupList.refreshBackups()
+  await render(BackupsTab, { store })
+  const restores = () => sent.filter(({ call }) => call.endsWith('restore'))
+  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  await expect.element(page.getByRole('button', { name: 'Cancel', exact: true })).toHaveFocus()
+  expect(restores()).toEqual([])
+  await page.getByRole('button', { name: i18n.t('admin.backups.restore.go') }).click()
+  await expect.poll(restores).toHaveLength(1)
+})
