@@ -45,6 +45,14 @@ export const adminApi = (client: ApiClient<AdminExchanges & IntegrationsExchange
         headers: { 'Content-Type': 'application/gzip' },
       }),
     ),
+  downloadBackup: (backup_id: string) =>
+    call(
+      client.GET('/admin/backups/{backup_id}/download', {
+        params: { path: { backup_id } },
+        parseAs: 'blob',
+        ...within(3_600_000),
+      }),
+    ),
   restoreBackup: (backup_id: string) =>
     call(client.POST('/admin/backups/{backup_id}/restore', { params: { path: { backup_id } } })),
 

@@ -1,4 +1,5 @@
 import { hasCode } from '#core/api/client.ts'
+import { isWebAddress } from '#core/plain/web-address.ts'
 import { shellKind } from '#core/platform/native-shell.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { authApi } from '../api/auth.ts'
@@ -24,6 +25,7 @@ export class Identities extends PanelState {
     this.change(async () => {
       const start = () => authApi().startLink(provider, returnTo)
       const { authorize_url } = await withStepUp(start, (error) => hasCode(error, 'reauth_required'))
+      if (!isWebAddress(authorize_url, document.baseURI)) throw new TypeError(`no sign-in page: ${authorize_url}`)
       location.assign(authorize_url)
       // Busy while the page leaves; browsers may bring it back as it was.
       await new Promise((resolve) => addEventListener('pageshow', resolve, { once: true }))

@@ -1,5 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { connectivity } from '../app/connectivity.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
+import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
 import { deferred } from '../testing/deferred.ts'
 import { type ApiClient, type ApiError, api, call, createApiClient, createPageClient } from './client.ts'
@@ -120,6 +122,14 @@ describe('without an answer', () => {
     expect(await read).toEqual({ ok: true })
     expect(requests.map(({ method }) => method)).toEqual(['GET', 'POST', 'GET'])
   })
+})
+
+test('in an app without a server a read fails at once', async () => {
+  vi.spyOn(connectivity, 'online', 'get').mockReturnValue(false)
+  shellLink.alone = true
+  onTestFinished(() => void Object.assign(shellLink, { alone: false }))
+  server = () => Promise.reject(new TypeError('standalone'))
+  expect(await failure(call(client.GET('/things')))).toMatchObject({ code: 'network' })
 })
 
 describe('a refused administration request', () => {

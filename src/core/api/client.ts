@@ -4,6 +4,7 @@ import { serverMeta } from '../app/meta.svelte.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase, unreachableError } from '../app/server.ts'
 import { session } from '../app/session.svelte.ts'
 import { DeadlineError, withDeadline } from '../plain/deadline.ts'
+import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
 import { ApiError, type ApiErrorBody, networkError } from './errors.ts'
 import type { PathsOf } from './exchanges.ts'
@@ -140,7 +141,8 @@ async function endsSession(request: Request, answer: Response): Promise<boolean>
 function waitForRecovery(signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal.aborted) return reject(signal.reason)
-    if (connectivity.unreachable) return reject(unreachableError())
+    // An app without a server has none to wait for.
+    if (connectivity.unreachable || shellLink.alone) return reject(unreachableError())
     if (connectivity.online) return resolve()
     const stop: (() => void)[] = []
     const settle = (then: () => void) => () => {

@@ -87,6 +87,8 @@ class Session {
       answer = await probeWithRetries('/me')
       if (isForeignResponse(answer)) throw new TypeError('foreign answer')
     } catch {
+      // A lost server is watched already, and read again once it is back.
+      if (connectivity.unreachable) return move('offline')
       await connectivity.confirmLoss(epoch)
       return move(connectivity.online ? 'unavailable' : 'offline')
     }

@@ -190,7 +190,8 @@
   var asked = /[?&]lite=(on|off|auto)(?:&|$)/.exec(query)
   if (asked) setOverride(asked[1])
 
-  var override = stored('orvan.lite')
+  // The macOS app has no other front end, so a choice that was stored there once would lead nowhere.
+  var override = 'OrvanMac' in window ? '' : stored('orvan.lite')
   if (override !== 'on' && override !== 'off') override = ''
   var modernOk = typeof Array.prototype.findLast === 'function' && isNewEnough()
   var decision = decide(override, modernOk)

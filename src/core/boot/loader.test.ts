@@ -131,6 +131,8 @@ describe('the choice of the front end', () => {
     ['lite override', { query: '?a=1&lite=on&b=2' }],
     ['lite override', { stored: { 'orvan.lite': 'on' } }],
     ['modern override', { stored: { 'orvan.lite': 'off' }, memory: 1 }],
+    ['modern default', { stored: { 'orvan.lite': 'on' }, globals: { [SHELL_GLOBALS.macos]: {} } }],
+    ['lite override', { stored: { 'orvan.lite': 'on' }, globals: { [SHELL_GLOBALS.android]: {} } }],
     ['modern default', { query: '?lite=auto', stored: { 'orvan.lite': 'on' } }],
     ['modern default', { query: '?lite=onwards&elite=on' }],
     ['modern override', { mark: 'p', stored: { 'orvan.lite': 'on' }, memory: 1 }],

@@ -19,6 +19,8 @@ export const shellKind: ShellKind | undefined = has(SHELL_GLOBALS.android)
 export interface ShellLink {
   /** Root of the chosen server, without a trailing slash. */
   root?: string
+  /** Which of several saved servers it is; absent where the shell keeps only one. */
+  serverId?: string
   /** The shell works without a server. */
   alone: boolean
   /** Suffix of image addresses that carries the image grant; begins with "&g=". */

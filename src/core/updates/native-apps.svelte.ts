@@ -1,6 +1,10 @@
 import type { NativeAppBuild } from '../app/meta.svelte.ts'
 import { session } from '../app/session.svelte.ts'
+import { isWebAddress } from '../plain/web-address.ts'
 import { KNOWN_BUILDS } from './app-builds.ts'
+
+const isOffered = ({ platform, url }: NativeAppBuild) =>
+  KNOWN_BUILDS.includes(platform) && isWebAddress(url, document.baseURI)
 
 class NativeApps {
   #record = $state.raw<{ signIn: string; list: NativeAppBuild[] | null }>()
@@ -13,7 +17,7 @@ class NativeApps {
   /** Notes what a read for that sign-in gave; a failed read never replaces a list. */
   record(signIn: string | undefined, list: NativeAppBuild[] | null): void {
     if (!signIn || session.status !== 'signedIn' || signIn !== session.signIn || (!list && this.list)) return
-    this.#record = { signIn, list: list?.filter(({ platform }) => KNOWN_BUILDS.includes(platform)) ?? null }
+    this.#record = { signIn, list: list?.filter(isOffered) ?? null }
   }
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { connectivity } from '../app/connectivity.svelte.ts'
-import { type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
+import { type NativeAppBuild, type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
 import { activeProfile, type Profile, profileState } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
@@ -87,7 +87,8 @@ it('knows the apps for the sign-in that asked', async () => {
   meta = undefined
   await read()
   expect(nativeApps()).toBeNull()
-  meta = { native_apps: builds('macos-arm64', 'windows-x64') }
+  const script = { platform: 'android-arm64-v8a', url: 'javascript:alert(1)' } as NativeAppBuild
+  meta = { native_apps: [...builds('macos-arm64', 'windows-x64'), script] }
   await read()
   expect(apps()).toEqual(['macos-arm64'])
   meta = undefined

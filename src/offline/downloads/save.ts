@@ -1,10 +1,9 @@
 import { sleep } from '#core/plain/sleep.ts'
 import { writeFile, writeHandle } from '#core/platform/browser/handles.ts'
-import { saveLink } from '#core/ui/save-link.ts'
+import { saveBlob } from '#core/ui/save-link.ts'
 
 /** Browsers drop downloads that come too close together. */
 const BETWEEN_DOWNLOADS_MS = 400
-const ADDRESS_LIFE_MS = 60_000
 
 /** The pickers are there only in some browsers. */
 export interface SaveFacilities {
@@ -32,11 +31,7 @@ function browserFacilities(): SaveFacilities {
   return {
     pickFile: pickers.showSaveFilePicker?.bind(globalThis),
     pickFolder: pickers.showDirectoryPicker?.bind(globalThis),
-    download(content, name) {
-      const address = URL.createObjectURL(content)
-      saveLink(address, name)
-      setTimeout(() => URL.revokeObjectURL(address), ADDRESS_LIFE_MS)
-    },
+    download: saveBlob,
   }
 }
 

@@ -1,4 +1,5 @@
 import { ApiError, type Message } from '#core/api/errors.ts'
+import { isWebAddress } from '#core/plain/web-address.ts'
 import type { FileDownload, FileDownloadEntry } from './records.ts'
 
 export const FAILED: Message = { key: 'fileDownloads.failed' }
@@ -26,10 +27,9 @@ export function breakdownOf({ state, kind, entries }: FileDownload): Message | u
   return ENTRY_ERRORS.includes(failed.error ?? '') ? { key: `fileDownloads.failure.${failed.error}` } : FAILED
 }
 
-/** The server names the address, and the page follows it: it must not be a script. */
 export function fileAddress(url: string, base: string): string {
-  const { protocol, href } = new URL(url.replace(/^\/(?!\/)/, ''), `${base}/`)
-  if (protocol !== 'http:' && protocol !== 'https:') throw new TypeError(`a file cannot be fetched over ${protocol}`)
+  const { href } = new URL(url.replace(/^\/(?!\/)/, ''), `${base}/`)
+  if (!isWebAddress(href, base)) throw new TypeError(`no file can be fetched from ${href}`)
   return href
 }
 

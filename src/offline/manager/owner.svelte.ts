@@ -2,6 +2,7 @@ import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { serverMeta } from '#core/app/meta.svelte.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { shellLink } from '#core/platform/native-shell.ts'
 import type { DownloadRecord } from '../records.ts'
 import { keep, readKept } from './tools.ts'
 
@@ -10,11 +11,15 @@ const SERVER_KEY = 'orvan.offline.server'
 
 const keptText = (key: string) => readKept(key, (value) => typeof value === 'string') ?? ''
 
+/** In an app with several servers each has its own last profile. */
+const profileKey = () => (shellLink.serverId ? `${PROFILE_KEY}.${shellLink.serverId}` : PROFILE_KEY)
+const keptProfile = () => keptText(profileKey()) || keptText(PROFILE_KEY)
+
 /** Whose downloads the page shows, and for whom it may speak to the server. */
 export class Owner {
-  #serverId = $state(keptText(SERVER_KEY))
+  #serverId = $state(shellLink.serverId ?? keptText(SERVER_KEY))
   // No state: a getter writes it.
-  #lastProfile = keptText(PROFILE_KEY)
+  #lastProfile = keptProfile()
 
   get serverId(): string {
     return this.#serverId
@@ -31,7 +36,7 @@ export class Owner {
     const chosen = profileState.current?.id
     if (!chosen) return
     this.#lastProfile = chosen
-    keep(PROFILE_KEY, chosen)
+    keep(profileKey(), chosen)
   }
 
   /** Whether the server is known now. */
@@ -61,7 +66,7 @@ export class Owner {
   /** Another tab has chosen a profile since. */
   #isLeftBehind(): boolean {
     const { profileId } = this
-    return (keptText(PROFILE_KEY) || profileId) !== profileId
+    return (keptProfile() || profileId) !== profileId
   }
 
   speaksFor(profileId: string): boolean {

@@ -118,13 +118,18 @@ test('a token that a locked key store refused is stored once it opens', async ()
   expect(kept.get('refresh:s')).toBe('r1')
 })
 
-test('signing out drops the tokens even when it fails, and the device key goes with the next sign-in', async () => {
+test('signing out drops the tokens once the server has done so, and the device key goes with the next sign-in', async () => {
   const { ask, answers, kept, sentTo, session } = await signedIn()
   answers['/auth/device/poll'] = () => Response.json({ sign_in: { tokens: tokens(5), device_key: 'key' } })
   answers['/auth/logout'] = () => Promise.reject(new TypeError('offline'))
   expect(await (await ask('/auth/device/poll', 'POST')).json()).toHaveProperty('sign_in')
   await expect(ask('/auth/logout', 'POST')).rejects.toThrow('offline')
-  expect([sentTo('/auth/logout')[0]?.token, [...kept], shellLink.img]).toEqual(['a5', [['device:s', 'key']], ''])
+  answers['/auth/logout'] = () => refusal('unavailable', 503)
+  await ask('/auth/logout', 'POST')
+  expect([session.signedIn, kept.get('refresh:s')]).toEqual([true, 'r5'])
+  answers['/auth/logout'] = () => new Response(null, { status: 204 })
+  await ask('/auth/logout', 'POST')
+  expect([sentTo('/auth/logout')[2]?.token, [...kept], shellLink.img]).toEqual(['a5', [['device:s', 'key']], ''])
 
   await ask('/auth/password/login', 'POST', '{"email":"a@b.test","token_delivery":"cookie"}')
   expect(JSON.parse(sentTo('/auth/password/login')[0]?.body ?? '')).toEqual({

@@ -88,7 +88,10 @@ export class BearerSession {
     const posted = postedTo(request)
     if (SIGN_IN.test(posted)) return this.signIn(request)
     if (!posted.endsWith('/auth/logout')) return this.call(request)
-    return this.call(request).finally(() => this.#tokens.clear())
+    const answer = await this.call(request)
+    // After any other answer the screen asks for another try, which needs them.
+    if (answer.ok || answer.status === 401) await this.#tokens.clear()
+    return answer
   }
 
   /** The hub's token must be fresh too: a refused greeting ends the sign-in, a failure here only means a retry. */

@@ -16,10 +16,11 @@ async function watchUpdates(updater: Updater): Promise<void> {
 }
 
 async function offerAddress({ servers, server, session }: ConnectedStart): Promise<void> {
-  const offer = await addressOffer(server, session.plainFetch)
+  const look = () => addressOffer(server, session.plainFetch)
+  const offer = await look()
   if (!offer) return
   const [{ default: Address }] = await Promise.all([import('./Address.svelte'), i18n.ensure('account')])
-  mountBar(Address, { offer, servers, server })
+  mountBar(Address, { offer, servers, server, look })
 }
 
 async function showConnect({ servers, platform }: NativeStart): Promise<void> {

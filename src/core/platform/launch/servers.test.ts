@@ -18,7 +18,15 @@ test.each([
   expect(fetch).toHaveBeenCalledWith(`${root}/api/v1/meta`, expect.objectContaining({ credentials: 'omit' }))
 })
 
-test.each(['', '/', 'https://', 'http://media.test', 'ftp://media.test', 'a:b@media.test', 'a.test?x', 'a.test/#x'])(
+test.each([
+  ['media.test/orvan/film/7?from=home', 'https://media.test/orvan'],
+  ['media.test/#main', 'https://media.test'],
+])('"%s", copied from a browser, leads to %s', async (text, root) => {
+  const fetch = (url: string) => (url === `${root}/api/v1/meta` ? orvan() : Promise.reject(new TypeError('refused')))
+  expect(await checkServer(text, fetch)).toMatchObject({ root })
+})
+
+test.each(['', '/', 'https://', 'http://media.test', 'ftp://media.test', 'a:b@media.test'])(
   '"%s" is no address',
   (text) => expect(checkServer(text, orvan)).rejects.toMatchObject({ reason: 'address' }),
 )
