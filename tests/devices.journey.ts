@@ -44,15 +44,24 @@ it('moves a film to another device and back, or leaves both as they were', async
   const started = Date.now()
   await phone.goto(`play/${film}?t=600`)
   await plays(phone, film)
+  const badge = (page: Page) => page.locator('.player').getByText('Private', { exact: true })
+  // The controls stay while it is paused.
+  await phone.keyboard.press('k')
+  await phone.getByRole('button', { name: 'Watch privately' }).click()
+  await badge(phone).waitFor()
+  await phone.keyboard.press('k')
+  await plays(phone, film)
 
   await sendTo(phone)
   const there = await plays(tv, film)
+  await badge(tv).waitFor({ state: 'attached' })
   expect(there.position).toBeGreaterThanOrEqual(600)
   expect(there.position).toBeLessThan(600 + (Date.now() - started) / 1000)
   await expect.poll(() => new URL(phone.url()).pathname).toBe('/media/home')
 
   await phone.getByRole('button', { name: 'Here', exact: true }).click()
   expect((await plays(phone, film)).position).toBeGreaterThanOrEqual(there.position)
+  await badge(phone).waitFor({ state: 'attached' })
   await expect.poll(() => playing(tv)).toBeUndefined()
 
   const other = 'three-suitcases'

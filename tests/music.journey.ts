@@ -62,3 +62,18 @@ it('offers to go on with the music until its bar is closed', async ({ visit }) =
   await page.getByRole('heading', { name: 'Umbrella Days' }).waitFor()
   expect(await bar.count()).toBe(0)
 })
+
+it('goes on when the network returns, however often Next was pressed without it', async ({ visit }) => {
+  const page = await visit({ as: 'anna@orvan.test' })
+  await page.goto('album/arrivals')
+  await page.getByRole('button', { name: 'Play', exact: true }).click()
+  const bar = page.getByRole('region', { name: 'Music player' })
+  await bar.getByRole('button', { name: 'Pause' }).waitFor()
+  await page.context().setOffline(true)
+  // The first of them may be in memory already.
+  for (let presses = 0; presses < 3; presses++) await bar.getByRole('button', { name: 'Next' }).click()
+  await bar.getByText('No network').waitFor()
+  await page.context().setOffline(false)
+  await bar.getByRole('button', { name: 'Pause' }).waitFor()
+  await expect.poll(() => audio(page)).toHaveLength(1)
+})

@@ -54,6 +54,36 @@ it('a film goes on while one browses, and after a reload', async ({ house, visit
   await expect.poll(() => page.locator('video').count()).toBe(0)
 })
 
+it('the browser’s own reload neither winds a film back nor makes it public', async ({ house, visit }) => {
+  const page = await viewer(visit)
+  const started = page.context().waitForEvent('serviceworker')
+  await page.goto(`play/${FILM}?t=0`)
+  await playsPast(page, 0)
+  await page.keyboard.press('k')
+  await page.getByRole('button', { name: 'Watch privately' }).click()
+  await page.getByRole('slider', { name: 'Position' }).click()
+  await page.waitForFunction(() => Number(document.querySelector('video')?.currentTime) > 1000)
+  // What a page sends as it goes is lost when it has to wait for the worker.
+  const worker = await started
+  await page.waitForFunction(() => navigator.serviceWorker.controller)
+  const heard = await worker.evaluateHandle(() => {
+    const paths: string[] = []
+    addEventListener('fetch', (event) =>
+      paths.push(new URL((event as Event & { request: Request }).request.url).pathname),
+    )
+    return paths
+  })
+  await page.evaluate(() => Promise.all(['api/v1/meta', 'manifest.webmanifest'].map((path) => fetch(`/media/${path}`))))
+  const calls = (await heard.jsonValue()).filter((path) => !path.startsWith('/media/m/'))
+  expect(calls).toEqual(['/media/manifest.webmanifest'])
+
+  await page.reload()
+  await playsPast(page, 1000)
+  await expect.poll(() => lastStop(house)?.body).toMatchObject({ position_s: expect.closeTo(3500, -3) })
+  await page.keyboard.press('k')
+  await page.locator('.player').getByText('Private', { exact: true }).waitFor()
+})
+
 it('an episode leads to the next one', async ({ house, visit }) => {
   const page = await viewer(visit)
   const [first, second] = ['atlas-of-the-deep-s1e01', 'atlas-of-the-deep-s1e02']

@@ -4,7 +4,7 @@ import { picture, sound } from './clips.ts'
 import { type Change, marksOf, versionsOf } from './files.ts'
 import { movie, SEGMENT_S } from './mp4.ts'
 import { filling, pieces } from './pieces.ts'
-import { type Converter, decide, type LiteStream } from './plans.ts'
+import { type Converter, decide, fitting, type LiteStream } from './plans.ts'
 import type { Prepared } from './sessions.ts'
 import { createStream, type File } from './streams.ts'
 import { type SubtitleFormat, subtitleFile, subtitleTypes } from './subtitles.ts'
@@ -24,6 +24,9 @@ export interface FilmOptions {
   resume_s: number
   now: () => number
 }
+
+/** Of a line that nobody has measured yet. */
+const ASSUMED_BPS = 4_000_000
 
 const addresses: Partial<Record<PlaybackMode, string>> = { direct: 'f/*/film.mp4', progressive: 's/*/simple.mp4' }
 
@@ -47,7 +50,13 @@ export function prepareFilm(
     // A recording begins with three segments and gets one more every four seconds.
     return { seconds: 12 + 4 * Math.floor((now() - change.since) / 4000), isGrowing: true }
   }
-  const stream = createStream({ rungs, audio: plan.audio_tracks, burned, length })
+  const stream = createStream({
+    rungs,
+    first: fitting(rungs, { bandwidth_bps: ASSUMED_BPS, ...request }),
+    audio: plan.audio_tracks,
+    burned,
+    length,
+  })
   const tracks = [picture(rungs[0]?.height ?? version.file.height, burned)]
   // Silent films exist.
   if (version.audio.length > 0) tracks.push(sound(audio))

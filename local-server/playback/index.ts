@@ -60,10 +60,12 @@ export function playbackFeature(household: Household, library: Library) {
 
     const choice = choiceOf(signIn, id)
     if (request.version_id) choice.version = request.version_id === 'auto' ? undefined : request.version_id
+    // An episode goes on in the languages of the one before.
+    const tracks = choice.tracks ?? (entry.item.series_id ? choiceOf(signIn, entry.item.series_id).tracks : undefined)
     const seen = library.viewer(signIn).seen.get(id)
     const resume_s = seen && !seen.watched ? seen.position_s : 0
     const { converter, lite_stream } = rules
-    return prepareFilm(entry, request, { change, choice, converter, lite_stream, resume_s, now })
+    return prepareFilm(entry, request, { change, choice: { ...choice, tracks }, converter, lite_stream, resume_s, now })
   }
 
   function start(signIn: SignIn, item_id: string, request: PlaybackStartRequest): PlaybackPlan {
@@ -179,7 +181,8 @@ export function playbackFeature(household: Household, library: Library) {
       },
       '/items/{item_id}/tracks': {
         put({ session, path, body }) {
-          choiceOf(session, library.open(session, path.item_id).item.id).tracks = body
+          const { id, series_id } = library.open(session, path.item_id).item
+          for (const each of [id, series_id ?? id]) choiceOf(session, each).tracks = body
         },
       },
     },

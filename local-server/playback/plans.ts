@@ -7,6 +7,7 @@ import type {
   PlaybackMode,
   PlaybackPlan,
   PlaybackStartRequest,
+  RememberedTrack,
   RememberedTracks,
   ServerMessage,
 } from '#playback/records.ts'
@@ -78,10 +79,17 @@ const formats = { subrip: 'srt', webvtt: 'vtt', ass: 'ass', hdmv_pgs_subtitle: '
 const ofLanguage = <T extends { language?: string }>(tracks: T[], languages: string[] = []): T | undefined =>
   languages.flatMap((language) => tracks.find((track) => track.language === language) ?? [])[0]
 
+/** The place of a track that was chosen before; in another episode its language may have another one. */
+function recalled(tracks: { language?: string }[], { index, language }: RememberedTrack, first: number) {
+  const there = tracks[index - first]
+  const found = there && (!language || there.language === language) ? index - first : undefined
+  return found ?? tracks.flatMap((track, place) => (language && track.language === language ? place : []))[0]
+}
+
 function chooseAudio({ audio }: Version, { audio_index, remembered, audio_langs }: Wishes): number {
-  for (const index of [audio_index, remembered?.audio?.index]) {
-    if (index !== undefined && audio[index - 1]) return index - 1
-  }
+  if (audio_index !== undefined && audio[audio_index - 1]) return audio_index - 1
+  const before = remembered?.audio && recalled(audio, remembered.audio, audioIndex(0))
+  if (before !== undefined) return before
   const plain = audio.filter(({ title }) => !title)
   return Math.max(0, audio.indexOf(ofLanguage(plain, audio_langs) ?? audio[0] ?? {}))
 }
@@ -90,7 +98,10 @@ function chooseAudio({ audio }: Version, { audio_index, remembered, audio_langs 
 function chooseSubtitles(version: Version, spoken: string | undefined, wishes: Wishes): number[] {
   const { subtitles } = version
   const exists = (index: number) => subtitles.some((_, place) => subtitleIndex(version, place) === index)
-  const asked = wishes.subtitle_indexes ?? wishes.remembered?.subtitles.map(({ index }) => index)
+  const before = wishes.remembered?.subtitles.flatMap(
+    (each) => recalled(subtitles, each, subtitleIndex(version, 0)) ?? [],
+  )
+  const asked = wishes.subtitle_indexes ?? before?.map((place) => subtitleIndex(version, place))
   if (asked) return asked.filter(exists).slice(0, 2)
   // Nobody reads along in the language that is spoken.
   if (!wishes.subtitle_langs?.length || wishes.subtitle_langs[0] === spoken) return []
@@ -195,7 +206,7 @@ export function decide(versions: Version[], wishes: Wishes): Decision {
 
   if (causes.length === 0)
     return decided('direct', version.role === 'original' || chosen ? 'direct' : 'lighter_version', [])
-  const single = oneOf(renditions, wishes)
+  const single = [fitting(renditions, wishes) ?? []].flat()
   if (wishes.lite) return decided(wishes.lite_stream === 'hls' ? 'hls_engine' : 'progressive', 'lite', single)
 
   const isAdaptive = wishes.converter === 'adaptive' && !burned
@@ -208,11 +219,13 @@ export function decide(versions: Version[], wishes: Wishes): Decision {
 }
 
 /** The height that was asked for or the next lower one; without a wish, what the connection carries. */
-function oneOf(rungs: PlanRendition[], { rendition_height, bandwidth_bps }: Wishes): PlanRendition[] {
-  const found = rungs.find(({ height, bitrate_bps }) =>
-    rendition_height ? height <= rendition_height : !bandwidth_bps || bitrate_bps < bandwidth_bps * 0.8,
-  )
-  return [found ?? rungs.at(-1) ?? []].flat()
+export function fitting(
+  rungs: PlanRendition[],
+  { rendition_height, bandwidth_bps }: Pick<PlaybackStartRequest, 'rendition_height' | 'bandwidth_bps'>,
+): PlanRendition | undefined {
+  const fits = ({ height, bitrate_bps }: PlanRendition) =>
+    rendition_height ? height <= rendition_height : !bandwidth_bps || bitrate_bps < bandwidth_bps * 0.8
+  return rungs.find(fits) ?? rungs.at(-1)
 }
 
 const audioTracks = ({ audio }: Version, selected: number): PlanAudioTrack[] =>

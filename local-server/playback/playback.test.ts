@@ -85,13 +85,14 @@ test('an address lives until its successor plays, until it is stopped, and no lo
 test('a stream has every segment of its length, and each is as heavy as its quality', async () => {
   const { start } = await anna()
   server.control.changeTitle({ item_id: film, seconds: 130 })
-  const { url, duration_s } = await start(film, { force_transcode: true })
+  const { url, duration_s } = await start(film, { force_transcode: true, bandwidth_bps: 5_000_000 })
   expect(duration_s).toBe(130)
   const read = async (name: string) => (await load(url.replace('master.m3u8', name))).text()
   const master = await read('master.m3u8')
+  // What the line carries comes first.
   expect(master.match(/RESOLUTION=\d+x\d+/g)).toEqual([
-    'RESOLUTION=854x480',
     'RESOLUTION=1280x720',
+    'RESOLUTION=854x480',
     'RESOLUTION=1920x1080',
   ])
   expect(master.match(/TYPE=AUDIO/g)).toHaveLength(2)

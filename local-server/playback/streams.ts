@@ -16,6 +16,8 @@ export interface File {
 
 export interface StreamOptions {
   rungs: PlanRendition[]
+  /** The one that fits the line: players begin with what is listed first. */
+  first: PlanRendition | undefined
   audio: PlanAudioTrack[]
   burned: boolean
   /** How much there is by now, and whether more is coming. */
@@ -31,7 +33,13 @@ const playlist = (lines: string[]): File => ({
 })
 
 /** The files of an HLS stream by name: `master.m3u8`, `v720.m3u8`, `v720/init.mp4`, `v720/0.m4s`, `a1.m3u8` and so on. */
-export function createStream({ rungs, audio, burned, length }: StreamOptions): (name: string) => File | undefined {
+export function createStream({
+  rungs,
+  first,
+  audio,
+  burned,
+  length,
+}: StreamOptions): (name: string) => File | undefined {
   const tracks = new Map<string, { track: Track; size: number }>()
   for (const { height, bitrate_bps } of rungs) {
     const size = (Math.min(bitrate_bps, HEAVIEST_BPS) * SEGMENT_S) / 8
@@ -47,7 +55,8 @@ export function createStream({ rungs, audio, burned, length }: StreamOptions): (
       const isDefault = selected ? 'YES' : 'NO'
       return `#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="sound",NAME="${name} ${index}",LANGUAGE="${language}",DEFAULT=${isDefault},AUTOSELECT=YES,CHANNELS="2",URI="a${index}.m3u8"`
     })
-    const levels = rungs.toReversed().flatMap(({ height, width = 0, bitrate_bps }) => {
+    const listed = [...new Set([...(first ? [first] : []), ...rungs.toReversed()])]
+    const levels = listed.flatMap(({ height, width = 0, bitrate_bps }) => {
       const codec = codecOf(picture(height, burned))
       const heard = audio.length > 0 ? `CODECS="${codec},mp4a.40.2",AUDIO="sound"` : `CODECS="${codec}"`
       return [`#EXT-X-STREAM-INF:BANDWIDTH=${bitrate_bps},RESOLUTION=${width}x${height},${heard}`, `v${height}.m3u8`]

@@ -19,7 +19,7 @@ export interface RemoteCommand {
 export interface Handoff
   extends Pick<
     NowPlayingInfo,
-    'item_id' | 'media' | 'position_s' | 'audio_index' | 'sub_indexes' | 'queue_item_ids' | 'queue_index'
+    'item_id' | 'media' | 'position_s' | 'audio_index' | 'sub_indexes' | 'private' | 'queue_item_ids' | 'queue_index'
   > {
   /** It waits there for somebody to press Play. */
   paused?: boolean

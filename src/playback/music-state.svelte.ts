@@ -25,9 +25,11 @@ class MusicState {
   currentId = $state('')
   shuffle = $state(false)
   repeat = $state<RepeatMode>('off')
-  /** Music is wanted and goes. */
+  /** Somebody wants to hear music, also while it waits for the network to return. */
+  wanted = $state(false)
+  /** It goes, or begins to. */
   playing = $state(false)
-  /** Music is wanted and waits for data. */
+  /** It waits for data. */
   buffering = $state(false)
   position = $state(0)
   duration = $state(0)

@@ -81,6 +81,7 @@ function resetMusic(): void {
   Object.assign(musicState, {
     entries: [],
     currentId: '',
+    wanted: false,
     playing: false,
     buffering: false,
     position: 0,

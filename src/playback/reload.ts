@@ -5,7 +5,7 @@ import { perTab } from '#core/plain/storage.ts'
 const KEY = 'orvan.playback.reload'
 const VALID_MS = 1_800_000
 
-interface VideoPlayback {
+export interface VideoPlayback {
   /** `mini` plays beside the screen that is open. */
   kind: 'video' | 'mini'
   itemId: string
@@ -37,6 +37,9 @@ const place = () => ({
 export function saveReloadState(playback: PlaybackReloadRecord): void {
   sessionStorage.setItem(KEY, JSON.stringify({ ...playback, ...place(), expires: Date.now() + VALID_MS }))
 }
+
+/** There is nothing to come back to. */
+export const forgetReloadState = (): void => perTab.set(KEY, null)
 
 /** What played before the reload, once. In the background that is music or the mini player, else the full player. */
 export function takeReloadState(background: true): PlaybackReloadRecord | undefined

@@ -25,6 +25,8 @@ export interface NowPlayingInfo {
   /** Video: the chosen audio track and the shown subtitles, the main one first. */
   audio_index?: number
   sub_indexes?: number[]
+  /** Video: friends do not see that it is watched, wherever it goes on. */
+  private?: true
   /** Audio: a stretch of the queue in play order, and the current track's place in it. */
   queue_item_ids?: string[]
   queue_index?: number

@@ -14,6 +14,26 @@ test('SRT: tags go, entities become text, and what has no timing is no cue', () 
   ])
 })
 
+test('codes never stand in the picture as text', () => {
+  const srt = [
+    '1\n00:01.000 --> 00:02.000\n{\\an8}Above {the rest}\n \nstill the same',
+    '2\n00:02.000 --> 00:03.000\n&rlm;&quot;Don&#39;t&#x21;&quot; &copy; &#0;',
+  ]
+  const styled = String.raw`[Events]
+Format: Layer, Start, End, Text
+Dialogue: 0,0:00:01.00,0:00:02.00,{\pos(1,2)\p1}m 0 0 l 9 9{\p0}Sign
+Dialogue: 0,0:00:01.00,0:00:02.00,{\p2}m 0 0 l 9 9
+Dialogue: 0,0:00:03.00,0:00:04.00,{\k20}La {\k30}la
+Dialogue: 1,0:00:03.00,0:00:04.00,{\c&HFF&}La la`
+  const lines = (text: string, format: string) => parseSubtitles(text, format).map((cue) => cue.lines)
+  // Between the two is a line with a blank in it.
+  expect(lines(srt.join('\n \n'), 'srt')).toEqual([
+    ['Above {the rest}', 'still the same'],
+    ['\u200f"Don\'t!" &copy; &#0;'],
+  ])
+  expect(lines(styled, 'ass')).toEqual([['Sign'], ['La la']])
+})
+
 test('WebVTT: headers, notes and styles are left out', () => {
   const text = 'WEBVTT\n\nSTYLE\n::cue { color: red }\n\nNOTE no --> cue\n\nid\n00:01.000 --> 00:02.000\nHello'
   expect(parseSubtitles(text, 'vtt')).toEqual([{ start: 1, end: 2, lines: ['Hello'] }])

@@ -7,7 +7,10 @@ export interface SubtitleCue {
   lines: string[]
 }
 
-const TIMING = /^\s*((?:\d+:)?\d{1,2}:\d{2}[.,]\d{1,3})\s*-->\s*((?:\d+:)?\d{1,2}:\d{2}[.,]\d{1,3})/
+const TIME = String.raw`(?:\d+:)?\d{1,2}:\d{2}[.,]\d{1,3}`
+const TIMING = new RegExp(String.raw`^\s*(${TIME})\s*-->\s*(${TIME})`)
+/** A line of blanks is one of the text, unless the next cue begins behind it. */
+const BETWEEN = new RegExp(String.raw`\n{2,}|\n[ \t]+\n(?=(?:[^\n]*\n)?[ \t]*${TIME}[ \t]*-->)`)
 
 const secondsOf = (time: string): number =>
   time
@@ -22,18 +25,28 @@ function withoutBracketed(text: string, pattern: RegExp, closing: string): strin
   return text.slice(0, end).replace(pattern, '') + text.slice(end)
 }
 
-/** The tags go first, and `&amp;` last, or `&amp;lt;` would become a tag. */
+const ENTITIES: Partial<Record<string, string>> = {
+  ...{ lt: '<', gt: '>', amp: '&', quot: '"', apos: "'", nbsp: ' ' },
+  ...{ lrm: '\u200e', rlm: '\u200f' },
+}
+
+function characterOf(entity: string, name: string): string {
+  if (!name.startsWith('#')) return ENTITIES[name] ?? entity
+  const code = Number(name.replace(/^#(x?)/i, (_, hex) => (hex ? '0x' : '')))
+  return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : entity
+}
+
+/** Many SRT files hold codes of ASS. The tags go before the entities, or `&lt;` would begin one. */
 const plainText = (line: string): string =>
-  withoutBracketed(line, /<[^>]*>/g, '>')
-    .replace(/&lt;/g, '<')
-    .replace(/&gt;/g, '>')
-    .replace(/&nbsp;/g, ' ')
-    .replace(/&amp;/g, '&')
+  withoutBracketed(withoutBracketed(line, /\{\\[^}]*\}/g, '}'), /<[^>]*>/g, '>').replace(
+    /&(#\d{1,7}|#x[\da-f]{1,6}|[a-z]{2,4});/gi,
+    characterOf,
+  )
 
 /** SRT and WebVTT; what holds no timing is a header, a note or a style. */
 function parseBlocks(text: string): SubtitleCue[] {
   const cues: SubtitleCue[] = []
-  for (const block of text.split(/\n{2,}/)) {
+  for (const block of text.split(BETWEEN)) {
     const rows = block.split('\n')
     const at = rows.findIndex((row) => TIMING.test(row))
     const [, start, end] = TIMING.exec(rows[at] ?? '') ?? []
@@ -44,6 +57,20 @@ function parseBlocks(text: string): SubtitleCue[] {
     if (start && end && lines.length > 0) cues.push({ start: secondsOf(start), end: secondsOf(end), lines })
   }
   return cues
+}
+
+/** The words of a dialogue without their codes, and without the drawings that some codes begin. */
+function dialogueText(text: string): string {
+  const end = text.lastIndexOf('}') + 1
+  let words = ''
+  let drawing = false
+  for (const part of [...text.slice(0, end).split(/(\{[^}]*\})/), text.slice(end)]) {
+    if (part.startsWith('{') && part.endsWith('}')) {
+      const scale = part.match(/\\p\d+/g)?.at(-1)
+      if (scale) drawing = scale !== '\\p0'
+    } else if (!drawing) words += part
+  }
+  return words
 }
 
 function parseAss(text: string): SubtitleCue[] {
@@ -63,14 +90,16 @@ function parseAss(text: string): SubtitleCue[] {
       // The last column may hold commas of its own.
       const values = [...fields.slice(0, columns.length - 1), fields.slice(columns.length - 1).join(',')]
       const fieldOf = (name: string) => values[columns.indexOf(name)] ?? ''
-      const lines = withoutBracketed(fieldOf('text'), /\{[^}]*\}/g, '}')
+      const lines = dialogueText(fieldOf('text'))
         .split(/\\n/i)
         .map((line) => line.replace(/\\h/g, ' ').trim())
         .filter(Boolean)
       if (lines.length > 0) cues.push({ start: secondsOf(fieldOf('start')), end: secondsOf(fieldOf('end')), lines })
     }
   }
-  return cues
+  // Karaoke lays the same line over itself, once for each of its colours.
+  const layers = new Map(cues.map((cue) => [JSON.stringify(cue), cue]))
+  return [...layers.values()]
 }
 
 /** Reads the text of a subtitle file, in the order of its cues' starts; what it cannot read is left out. */
@@ -88,4 +117,14 @@ export function activeCues(cues: SubtitleCue[], seconds: number): SubtitleCue[] 
     if (cue.end > seconds) active.push(cue)
   }
   return active
+}
+
+/** When what shows at a moment changes next. */
+export function nextCueChange(cues: SubtitleCue[], seconds: number): number {
+  let next = Number.POSITIVE_INFINITY
+  for (const { start, end } of cues) {
+    if (start > seconds) return Math.min(next, start)
+    if (end > seconds) next = Math.min(next, end)
+  }
+  return next
 }

@@ -75,6 +75,15 @@ test('answers of something in between are none', async () => {
   expect(confirmLoss).toHaveBeenCalledTimes(1)
 })
 
+test.each([
+  ['the charset that is named', 'text/plain; charset="windows-1251"', [0xc4, 0xe0]],
+  ['its byte-order mark, whatever is named', 'text/plain; charset=utf-8', [0xff, 0xfe, 0x14, 0x04, 0x30, 0x04]],
+  ['UTF-8 when the name means nothing', 'text/plain; charset=nonsense', [0xd0, 0x94, 0xd0, 0xb0]],
+])('a text is read by %s', async (_, type, bytes) => {
+  answer(async () => new Response(new Uint8Array(bytes), { headers: { 'Content-Type': type } }))
+  expect(await fetchServerText('/m/1.srt')).toBe('Да')
+})
+
 test('a text comes whole or with its status; who gives up starts no check', async () => {
   answer(async () => new Response('1\n00:00', { headers: { 'Content-Type': 'text/plain' } }))
   expect(await fetchServerText('/m/1.srt')).toBe('1\n00:00')

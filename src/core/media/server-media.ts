@@ -77,6 +77,20 @@ export async function fetchServerMedia<T>(
 export const probeMediaStatus = (address: string, credentials?: RequestCredentials): Promise<number> =>
   fetchServerMedia(address, ({ status }) => status, { headers: { Range: 'bytes=0-0' }, credentials }).catch(() => 0)
 
+/** By its byte-order mark, else by the charset that the answer names. */
+async function textOf(answer: Response): Promise<string> {
+  const bytes = new Uint8Array(await answer.arrayBuffer())
+  const marks = { 'utf-8': [0xef, 0xbb, 0xbf], 'utf-16le': [0xff, 0xfe], 'utf-16be': [0xfe, 0xff] }
+  const marked = Object.entries(marks).find(([, mark]) => mark.every((byte, i) => bytes[i] === byte))?.[0]
+  const named = /charset="?([^\s;"]+)/i.exec(answer.headers.get('Content-Type') ?? '')?.[1]
+  try {
+    return new TextDecoder(marked ?? named).decode(bytes)
+  } catch {
+    // A charset that nobody knows.
+    return new TextDecoder().decode(bytes)
+  }
+}
+
 export const fetchServerText = (
   address: string,
   signal?: AbortSignal,
@@ -86,7 +100,7 @@ export const fetchServerText = (
     address,
     (answer) => {
       if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-      return answer.text()
+      return textOf(answer)
     },
     { ...options, signal },
   )

@@ -6,8 +6,8 @@ import { incoming } from './incoming.svelte.ts'
 import { outgoing } from './outgoing.svelte.ts'
 
 const song = { id: 'entry', item: { id: 'song', kind: 'track' as const, name: 'Song' } }
-const plays = { entries: [song], currentId: 'entry', engaged: true, playing: true, position: 42 }
-const silent = { entries: [], currentId: '', engaged: false, playing: false, position: 0 }
+const plays = { entries: [song], currentId: 'entry', engaged: true, wanted: true, playing: true, position: 42 }
+const silent = { entries: [], currentId: '', engaged: false, wanted: false, playing: false, position: 0 }
 
 let sent: HubMessage[]
 beforeEach(() => {

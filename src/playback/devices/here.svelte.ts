@@ -28,7 +28,7 @@ const STATES: Partial<Record<PlaybackStatus, NowPlayingInfo['state']>> = {
 
 const isIndex = (index: number | null | undefined): index is number => typeof index === 'number'
 
-function videoHere({ itemId, snap, level, position, resumePoint }: Host): NowPlayingInfo | undefined {
+function videoHere({ itemId, snap, level, position, resumePoint, private: hidden }: Host): NowPlayingInfo | undefined {
   const place = position ?? resumePoint
   // Another device would take a 0 at its word, and wind the title back.
   if (place === undefined) return
@@ -42,6 +42,7 @@ function videoHere({ itemId, snap, level, position, resumePoint }: Host): NowPla
     muted: level.muted,
     ...(snap?.audioIndex !== undefined && { audio_index: snap.audioIndex }),
     sub_indexes: [snap?.subtitleIndex, snap?.secondaryIndex].filter(isIndex),
+    ...(hidden && { private: true }),
   }
 }
 
@@ -67,26 +68,21 @@ export const localNowPlaying = (): NowPlayingInfo | undefined =>
   openVideo.itemId && host ? videoHere(host) : musicHere()
 
 export const isVideoOpen = (): boolean => openVideo.itemId !== undefined
-const isMusicWanted = () => musicState.playing || musicState.buffering
 /** Something would have to give way to what another device sends. */
-export const isBusyHere = (): boolean => isVideoOpen() || isMusicWanted()
+export const isBusyHere = (): boolean => isVideoOpen() || musicState.wanted
 
 /** What plays here, ready to move to another device. */
 export interface LocalPlayback {
   title: string
   handoff: Handoff
-  /** Friends do not see that it is watched. */
-  private: boolean
 }
 
 export function localHandoff(): LocalPlayback | undefined {
   const info = localNowPlaying()
   if (!info) return
   const { item_id, media, position_s, state, audio_index, sub_indexes, queue_item_ids, queue_index } = info
-  const video = media === 'video'
   return {
-    title: (video ? host?.title : musicState.current?.item.name) ?? '',
-    private: video && host?.private === true,
+    title: (media === 'video' ? host?.title : musicState.current?.item.name) ?? '',
     handoff: {
       item_id,
       media,
@@ -94,6 +90,7 @@ export function localHandoff(): LocalPlayback | undefined {
       paused: state !== 'playing' && state !== 'buffering',
       ...(audio_index !== undefined && { audio_index }),
       ...(sub_indexes?.length && { sub_indexes }),
+      ...(info.private && { private: true }),
       ...(queue_item_ids && { queue_item_ids, queue_index, queue_version: musicState.version }),
     },
   }
@@ -106,23 +103,23 @@ export async function stopHere({ handoff }: LocalPlayback): Promise<void> {
 }
 
 /** Puts back what was stopped, paused, unless something else was started here since. */
-export async function resumeHere({ handoff, private: hidden }: LocalPlayback): Promise<void> {
+export async function resumeHere({ handoff }: LocalPlayback): Promise<void> {
   if (isVideoOpen()) return
   if (handoff.media === 'audio') {
     if (!musicState.engaged) await continueMusic({ ...handoff, paused: true }, true)
-  } else if (!isMusicWanted()) {
+  } else if (!musicState.wanted) {
     const video = await loadHost()
     // The player may have been left meanwhile.
     if (router.route.id !== 'player') video.place('mini')
-    openHere(video, { ...handoff, paused: true }, hidden)
+    openHere(video, { ...handoff, paused: true })
   }
 }
 
-const openHere = (video: Host, { item_id, position_s, paused, audio_index, sub_indexes }: Handoff, hidden = false) =>
+const openHere = (video: Host, { item_id, position_s, paused, audio_index, sub_indexes, ...rest }: Handoff) =>
   video.open(item_id, position_s, {
     choice: { audioIndex: audio_index, subtitleIndexes: sub_indexes },
     autoplay: !paused,
-    private: hidden,
+    private: rest.private === true,
   })
 
 /** Shows the player with what another device played. */
@@ -132,6 +129,7 @@ export async function continueVideo(handoff: Handoff): Promise<Host> {
   video.place('full')
   if (video.itemId === item_id) {
     // It is open already, at another place.
+    if (handoff.private) video.setPrivate(true)
     video.controller?.seek(position_s)
     if (paused) video.controller?.pause()
     else video.controller?.play()

@@ -14,6 +14,7 @@ const keyOf = (info: NowPlayingInfo | undefined): string =>
         info.muted,
         info.audio_index,
         info.sub_indexes,
+        info.private,
         info.queue_index,
         info.queue_item_ids?.length,
         Math.round(info.duration_s ?? 0),

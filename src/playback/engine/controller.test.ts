@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { deferred } from '#core/testing/deferred.ts'
 import type { PlanSubtitleTrack, PlaybackPlan } from '../records.ts'
+import type { PlaybackOpenOptions } from './playback.ts'
 import { pass, refused, setUp } from './testing.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -259,6 +260,38 @@ describe('choices', () => {
       { subtitles: [] },
       { subtitles: [{ index: 3 }] },
     ])
+  })
+
+  test.each<[string, PlaybackOpenOptions, number[]]>([
+    ['as they were chosen', { choice: { subtitleIndexes: [2, 1] } }, [2, 1]],
+    ['as the profile prefers them', { subtitleLangs: ['ru', 'en'] }, [2, 1]],
+    ['with the one in the picture first', { choice: { subtitleIndexes: [1, 3] } }, [3, 1]],
+  ])('two subtitles stand %s, whatever their order in the file', async (_, options, order) => {
+    const subtitle_tracks = [
+      subtitle(1, { language: 'eng' }),
+      subtitle(2, { language: 'rus' }),
+      subtitle(3, { delivery: 'burned' }),
+    ].map((each) => ({ ...each, selected: order.includes(each.index) }))
+    const { controller, show } = await setUp([{ subtitle_tracks }], options)
+    const shown = () => [show().subtitleIndex, show().secondaryIndex]
+    expect(shown()).toEqual(order)
+    controller.setVersion('other')
+    await pass(0)
+    expect(shown()).toEqual(order)
+  })
+
+  test('lines come and go on time, though the element seldom tells where it is', async () => {
+    const fetchText = async () => '00:01.100 --> 00:01.200\nNo!'
+    const { controller, media } = await setUp([{ subtitle_tracks: subtitles }], {}, { fetchText })
+    const told: (string | undefined)[] = []
+    controller.subscribe(({ cues }) => told.push(cues[0]?.lines[0]))
+    media.run(1)
+    told.length = 0
+    media.position = 1.1
+    await pass(0.1)
+    media.position = 1.2
+    await pass(0.1)
+    expect(told).toEqual(['No!', undefined])
   })
 
   test('a subtitle file that does not come fails, and can be asked for again', async () => {

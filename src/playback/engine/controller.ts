@@ -13,6 +13,8 @@ import { Tracks } from './tracks.ts'
 
 const TICK_MS = 1000
 const MAX_TIMER_MS = 86_400_000
+/** Media that stands still has not reached the next line when its time comes. */
+const CUE_MS = 20
 const END_MARGIN_S = 0.5
 /** A larger advance between two time events is a jump. */
 const PLAYED_STEP_S = 5
@@ -43,6 +45,7 @@ export class PlaybackController {
   #generation = 0
   #switching = false
   #renewal: ReturnType<typeof setTimeout> | undefined
+  #cue: ReturnType<typeof setTimeout> | undefined
   /** The plan is to be renewed as soon as that interrupts nothing. */
   #stale = false
   #suspended = false
@@ -120,6 +123,7 @@ export class PlaybackController {
     this.#itemId = itemId
     this.#options = options
     this.#tracks.choice = { ...options.choice }
+    this.#tracks.languages = options.subtitleLangs ?? []
     this.#wantPlay = options.autoplay !== false
     this.#startUnknown = options.startS === undefined
     this.#position = options.startS ?? 0
@@ -136,6 +140,7 @@ export class PlaybackController {
       () => clearInterval(tick),
       () => clearInterval(progress),
       () => clearTimeout(this.#renewal),
+      () => clearTimeout(this.#cue),
     ]
 
     try {
@@ -697,5 +702,14 @@ export class PlaybackController {
     if (this.#closed || this.#listeners.size === 0) return
     const snapshot = this.snapshot()
     for (const listener of this.#listeners) listener(snapshot)
+    this.#awaitCue(snapshot)
+  }
+
+  /** An element tells its time too seldom for lines that come and go. */
+  #awaitCue({ status, position }: PlaybackSnapshot): void {
+    clearTimeout(this.#cue)
+    const next = this.#tracks.nextChange(position)
+    if (status !== 'playing' || !Number.isFinite(next)) return
+    this.#cue = setTimeout(() => this.#emit(), Math.min(MAX_TIMER_MS, Math.max(CUE_MS, (next - position) * 1000)))
   }
 }

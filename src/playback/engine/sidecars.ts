@@ -1,4 +1,4 @@
-import { activeCues, parseSubtitles, type SubtitleCue } from '#core/media/cues.ts'
+import { activeCues, nextCueChange, parseSubtitles, type SubtitleCue } from '#core/media/cues.ts'
 import { withDeadline } from '#core/plain/deadline.ts'
 import type { PlanSubtitleTrack } from '../records.ts'
 
@@ -42,6 +42,11 @@ export class Sidecars {
 
   cues(index: number | undefined, position: number): SubtitleCue[] {
     return activeCues((index !== undefined && this.#files.get(index)?.cues) || [], position)
+  }
+
+  /** When the lines of one of these tracks change next. */
+  nextChange(indexes: number[], position: number): number {
+    return Math.min(...indexes.map((index) => nextCueChange(this.#files.get(index)?.cues ?? [], position)))
   }
 
   status(indexes: number[]): 'failed' | 'loading' | undefined {

@@ -1,3 +1,4 @@
+import { languageName } from '#core/ui/text.ts'
 import type { PlanSubtitleTrack, PlaybackPlan } from '../records.ts'
 import { rememberedTracks, type TrackChoice } from './plan.ts'
 import type { Log, PlaybackEnv, PlaybackSnapshot } from './playback.ts'
@@ -15,6 +16,8 @@ const isSidecar = (plan: PlaybackPlan, index: number) => subtitleOf(plan, index)
 /** The viewer's tracks: what the next plan is asked for, and which subtitles are shown now. */
 export class Tracks {
   choice: TrackChoice = {}
+  /** What the profile prefers for subtitles, the first one most. */
+  languages: readonly string[] = []
   /** The main subtitle first. The second one is always a file that is drawn here. */
   #shown: number[] = []
   #sidecars: Sidecars
@@ -34,7 +37,7 @@ export class Tracks {
 
   /** Takes over what a new plan plays; its files have new addresses. */
   follow(plan: PlaybackPlan): void {
-    const subtitles = plan.subtitle_tracks.filter(({ selected }) => selected)
+    const subtitles = this.#inOrder(plan.subtitle_tracks.filter(({ selected }) => selected))
     this.#shown = subtitles.map(({ index }) => index)
     this.choice = {
       audioIndex: plan.audio_tracks.find(({ selected }) => selected)?.index,
@@ -42,6 +45,22 @@ export class Tracks {
     }
     this.#sidecars.clear()
     this.#sidecars.show(subtitles)
+  }
+
+  /** A plan says which subtitles show, but not which of them is the main one. */
+  #inOrder(tracks: PlanSubtitleTrack[]): PlanSubtitleTrack[] {
+    const { subtitleIndexes: chosen } = this.choice
+    const rank = ({ index, language, delivery }: PlanSubtitleTrack) => {
+      // Only a file can be the second one.
+      if (delivery !== 'sidecar') return -1
+      const name = languageName(language ?? '', 'en')
+      const place = chosen
+        ? chosen.indexOf(index)
+        : // `eng` is `en`, too.
+          this.languages.findIndex((each) => languageName(each, 'en') === name)
+      return place < 0 ? Number.MAX_SAFE_INTEGER : place
+    }
+    return tracks.sort((a, b) => rank(a) - rank(b))
   }
 
   /** The subtitles with another main one; the second one stays when it can. */
@@ -90,6 +109,10 @@ export class Tracks {
 
   clear(): void {
     this.#sidecars.clear()
+  }
+
+  nextChange(position: number): number {
+    return this.#sidecars.nextChange(this.#shown, position)
   }
 
   at(position: number): TrackView {

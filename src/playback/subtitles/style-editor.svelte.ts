@@ -42,6 +42,23 @@ export class StyleEditor {
 
   #timer: ReturnType<typeof setTimeout> | undefined
   readonly #inTurn = createChain()
+  /** Made before the profile was read again. */
+  #edits: ((style: SubtitleStyle | undefined) => SubtitleStyle)[] = []
+
+  constructor() {
+    void this.#inTurn(() => this.#refresh())
+  }
+
+  /** Another device may have changed the style since, and a style is saved as a whole. */
+  async #refresh(): Promise<void> {
+    await loadProfiles()
+    const { current } = profileState
+    if (!current || current.id !== this.#profile?.id) return
+    this.#style = this.#edits.reduce<SubtitleStyle | undefined>(
+      (style, edit) => edit(style),
+      current.sub_style as SubtitleStyle | undefined,
+    )
+  }
 
   get dual(): boolean {
     return this.#dual
@@ -64,11 +81,12 @@ export class StyleEditor {
   }
 
   choosePreset(preset: SubtitlePreset): void {
-    this.#change(presetStyle(preset))
+    this.#change(() => presetStyle(preset))
   }
 
   set<Field extends keyof SubtitleTrackStyle>(field: Field, value: SubtitleTrackStyle[Field]): void {
-    this.#change(editSubtitleStyle(this.#style, this.#slot, field, value))
+    const slot = this.#slot
+    this.#change((style) => editSubtitleStyle(style, slot, field, value))
   }
 
   /** Up or down by one step. */
@@ -83,9 +101,10 @@ export class StyleEditor {
     if (this.#timer !== undefined) this.#save()
   }
 
-  #change(style: SubtitleStyle): void {
+  #change(edit: (style: SubtitleStyle | undefined) => SubtitleStyle): void {
     if (this.locked) return
-    this.#style = style
+    this.#edits.push(edit)
+    this.#style = edit(this.#style)
     this.#saved = 'saving'
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.#save(), SAVE_DELAY_MS)
@@ -95,10 +114,11 @@ export class StyleEditor {
     clearTimeout(this.#timer)
     this.#timer = undefined
     const profile = this.#profile
-    const style = this.#style
-    if (!profile || !style) return
+    if (!profile) return
     // One after the other, so that the last change is the one that stays.
     void this.#inTurn(async () => {
+      const style = this.#style
+      if (!style) return
       try {
         await profilesApi().update(profile.id, { sub_style: style })
         await loadProfiles()

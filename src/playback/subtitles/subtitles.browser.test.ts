@@ -50,6 +50,18 @@ describe('saving', () => {
     expect(styles()).toEqual([{ preset: 'large' }])
   })
 
+  test('a change is made to the style as another device has left it', async () => {
+    const elsewhere = { ...profile, sub_style: { preset: 'large' } }
+    const sent = answerApi({ [PATCH]: {}, 'GET /profiles': { items: [elsewhere], max: 3 } })
+    const editor = new StyleEditor()
+    editor.set('color', '#ffe14d')
+    editor.leave()
+    await expect.poll(() => editor.saveState).toBe('saved')
+    const change = sent.find(({ call }) => call === PATCH)?.body
+    expect(change).toMatchObject({ sub_style: { primary: { size_pct: 150, color: '#ffe14d' } } })
+    expect(editor.track.size_pct).toBe(150)
+  })
+
   test('a refusal is told and keeps the change on the screen', async () => {
     answer(refusal(503, 'unavailable'))
     const editor = new StyleEditor()

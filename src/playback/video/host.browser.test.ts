@@ -196,6 +196,28 @@ describe('a reload', () => {
     expect(host.itemId).toBe('')
   })
 
+  it('comes without a word from the application, or after the browser has dropped a hidden page', () => {
+    const hide = (hidden: boolean) => {
+      vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden)
+      document.dispatchEvent(new Event('visibilitychange'))
+    }
+    const saved = { itemId: 'e1', position: 5, private: true }
+    host.open('e1', undefined, { private: true })
+    latest().show({ position: 5 })
+    hide(true)
+    expect(takeReloadState(false)).toMatchObject(saved)
+    hide(true)
+    hide(false)
+    expect(takeReloadState(false)).toBeUndefined()
+    hide(true)
+    void host.close()
+    expect(takeReloadState(false)).toBeUndefined()
+
+    host.open('e1', 5, { private: true })
+    dispatchEvent(new PageTransitionEvent('pagehide'))
+    expect([host.itemId, takeReloadState(false)]).toEqual(['', expect.objectContaining(saved)])
+  })
+
   it('forgets what played elsewhere or long ago', () => {
     const save = () => {
       host.open('e1')

@@ -14,7 +14,7 @@ import type { PlaybackSnapshot } from '../engine/playback.ts'
 import { mediaSessionMetadata, mediaSessionState } from '../music/media-session.ts'
 import { setMediaTitle, videoTitle } from '../music/media-title.ts'
 import { holdMusic } from '../music.ts'
-import { saveReloadState } from '../reload.ts'
+import { forgetReloadState, saveReloadState, type VideoPlayback } from '../reload.ts'
 import { rememberBandwidth } from './bandwidth.ts'
 import { type EpisodeNeighbour, episodeKicker, findNeighbours } from './neighbours.ts'
 import { LAST_S, NextCard } from './next-card.ts'
@@ -212,6 +212,7 @@ class VideoHost {
     const player = this.#player
     if (!player) return this.#closing
     for (const undo of this.#undo) undo()
+    forgetReloadState()
     rememberBandwidth(player.media.bandwidthEstimate())
     const closed = Promise.allSettled([this.#closing, player.controller.close(unsaid)])
     this.#player = undefined
@@ -230,13 +231,16 @@ class VideoHost {
   #listen(controller: PlaybackController): void {
     const onHide = ({ persisted }: PageTransitionEvent) => {
       if (persisted) controller.suspend()
-      else void this.close()
+      else this.#endForReload()
     }
     const onShow = ({ persisted }: PageTransitionEvent) => {
       if (persisted) controller.restore()
     }
     addEventListener('pagehide', onHide)
     addEventListener('pageshow', onShow)
+    // A browser may drop a page that nobody sees without telling it.
+    const onSeen = () => (document.hidden ? keep(this.#forReload()) : forgetReloadState())
+    document.addEventListener('visibilitychange', onSeen)
     const timer = setInterval(() => this.#tick(), 1000)
     this.#undo = [
       controller.subscribe((snap) => {
@@ -245,6 +249,7 @@ class VideoHost {
       }),
       () => removeEventListener('pagehide', onHide),
       () => removeEventListener('pageshow', onShow),
+      () => document.removeEventListener('visibilitychange', onSeen),
       () => clearInterval(timer),
     ]
   }
@@ -389,15 +394,23 @@ class VideoHost {
   /** Keeps what plays for the page after a reload, and ends it here. */
   saveForReload(): void {
     const { itemId, placement, position, private: hidden } = this
-    if (!itemId) return
-    try {
-      saveReloadState({ kind: placement === 'mini' ? 'mini' : 'video', itemId, position, private: hidden })
-    } catch {
-      // The address can tell the place, but not that it was private.
-      if (placement === 'full' && !hidden && position !== undefined)
-        history.replaceState(history.state, '', router.href(`${playPath(itemId)}?t=${position}`))
-    }
+    if (!itemId || this.#endForReload()) return
+    // The address can tell the place, but not that it was private.
+    if (placement === 'full' && !hidden && position !== undefined)
+      history.replaceState(history.state, '', router.href(`${playPath(itemId)}?t=${position}`))
+  }
+
+  /** The same when there is no time left for the address; false when the browser keeps nothing. */
+  #endForReload(): boolean {
+    const playback = this.#forReload()
+    // First, as it forgets what was kept.
     void this.close()
+    return keep(playback)
+  }
+
+  #forReload(): VideoPlayback {
+    const { itemId, placement, position, private: hidden } = this
+    return { kind: placement === 'mini' ? 'mini' : 'video', itemId, position, private: hidden }
   }
 
   /** Keeps the page's title, the system's media controls and the name of the picture in step. */
@@ -423,6 +436,16 @@ class VideoHost {
       void i18n.locale
       if (this.itemId) this.#picture?.box.setAttribute('aria-label', translate('screen.player'))
     })
+  }
+}
+
+/** False when the browser keeps nothing. */
+function keep(playback: VideoPlayback): boolean {
+  try {
+    saveReloadState(playback)
+    return true
+  } catch {
+    return false
   }
 }
 

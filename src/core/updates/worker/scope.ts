@@ -23,7 +23,10 @@ interface Extendable {
 }
 
 interface WorkerEvents {
-  install: Extendable
+  install: Extendable & {
+    /** Requests that never wake the worker; not in every browser. */
+    addRoutes?(rule: { condition: { urlPattern: string }; source: 'network' }): Promise<void>
+  }
   activate: Extendable
   message: Extendable & { data: unknown }
   fetch: Extendable & { request: Request; respondWith(answer: Promise<Response>): void }

@@ -13,6 +13,8 @@ worker.addEventListener('install', (event) => {
   const first = !registration.active
   // Later versions wait until the user agrees or every page of the old one is gone.
   event.waitUntil(shell.install().then(() => (first ? worker.skipWaiting() : undefined)))
+  // Browsers drop what a page sends as it goes, `keepalive` or not, when that still waits for the worker.
+  void event.addRoutes?.({ condition: { urlPattern: 'api/*' }, source: 'network' })
 })
 
 worker.addEventListener('activate', (event) => {

@@ -1,4 +1,4 @@
-import Hls, { AudioStreamController, ErrorDetails, ErrorTypes, Events } from 'hls.js'
+import Hls, { AudioStreamController, ErrorController, ErrorDetails, ErrorTypes, Events } from 'hls.js'
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { serverBase } from '#core/app/server.ts'
 import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
@@ -45,6 +45,20 @@ class SoundLoading extends AudioStreamController {
   }
 }
 
+/**
+ * A piece that is missing in one size is sought in another, but the library looks no higher than the quality may
+ * climb: so it may by one step, before the library hears of the failure.
+ */
+class ErrorHandling extends ErrorController {
+  constructor(hls: Hls) {
+    hls.on(Events.ERROR, (_event, { details, frag }) => {
+      if (details !== ErrorDetails.FRAG_LOAD_ERROR || frag?.type !== 'main') return
+      if (hls.maxAutoLevel <= frag.level && frag.level + 1 < hls.levels.length) hls.autoLevelCapping = frag.level + 1
+    })
+    super(hls)
+  }
+}
+
 /** One HLS stream on the element, played by the library. */
 export class HlsStream {
   #element: HTMLMediaElement
@@ -72,6 +86,7 @@ export class HlsStream {
       autoStartLoad: false,
       xhrSetup: watchRequest,
       audioStreamController: SoundLoading,
+      errorController: ErrorHandling,
       abrController: coldBandwidthControl(policy.coldSegments, () => {
         this.#measured = true
       }),

@@ -165,6 +165,29 @@ test.each([
   queueServer(['a', 'b'], { start: () => refusal(503, code) })
   await engine.play(album)
   expect([musicState.error, playing(), musicState.playing]).toEqual([error, 'a', false])
+  // The bar leads to the reason.
+  expect(musicState.bar).toBe(true)
+})
+
+test.each([
+  ['goes on once it returns, however often Next was pressed meanwhile', 'playing'],
+  ['stays silent when it was paused meanwhile', 'paused'],
+])('music that lost its network %s', async (_, expected) => {
+  let cut = false
+  await playAlbum(['a', 'b', 'c', 'd'], { start: () => (cut ? Response.error() : undefined) })
+  cut = true
+  dispatchEvent(new Event('offline'))
+  for (const track of ['b', 'c', 'd']) {
+    engine.next()
+    await vi.waitFor(() => expect([playing(), musicState.error]).toEqual([track, 'offline']))
+  }
+  if (expected === 'paused') engine.pause()
+  cut = false
+  dispatchEvent(new Event('online'))
+  await vi.waitFor(() =>
+    expect([playing(), musicState.quality !== undefined, musicState.error]).toEqual(['d', true, undefined]),
+  )
+  expect(musicState.playing ? 'playing' : 'paused').toBe(expected)
 })
 
 test('a damaged file is tried three times, and again when somebody asks', async () => {

@@ -1,7 +1,6 @@
 import { musicState } from '../../music-state.svelte.ts'
 import { acceptQueue, onQueueChange, readQueue } from '../queue.ts'
 import type { MusicQueue, QueueEntry } from '../records.ts'
-import { wantsSound } from './order.ts'
 import { halt, start } from './player.ts'
 import { preloadSoon } from './preload.ts'
 
@@ -10,7 +9,7 @@ export function settle(before: QueueEntry | undefined): void {
   const { current, engaged, bar } = musicState
   if (!current) halt()
   else if (!engaged && !bar) return
-  else if (current.id !== before?.id) void start(current, 0, wantsSound())
+  else if (current.id !== before?.id) void start(current, 0, musicState.wanted)
   else preloadSoon()
 }
 

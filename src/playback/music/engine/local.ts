@@ -11,7 +11,7 @@ import type { MusicPlayOptions, MusicQueue, QueueEntry, QueueSource } from '../r
 import { shuffleQueue } from './changes.ts'
 import { loadDownloads } from './copies.ts'
 import { settle } from './follow.ts'
-import { neighbour, wantsSound } from './order.ts'
+import { neighbour } from './order.ts'
 import { halt, silence, start, takeOver } from './player.ts'
 import { preloadSoon } from './preload.ts'
 import { slots } from './slots.ts'
@@ -112,7 +112,7 @@ export function removeLocal(entryId: string): void {
   order = order.filter((id) => id !== entryId)
   if (entryId !== current?.id) settle(current)
   else if (!following || following.id === entryId) clearLocal()
-  else void start(following, 0, wantsSound())
+  else void start(following, 0, musicState.wanted)
 }
 
 export function clearLocal(): void {

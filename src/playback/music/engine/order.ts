@@ -9,7 +9,5 @@ export function neighbour(step: 1 | -1, automatic = false): QueueEntry | undefin
   return entries[index + step] ?? (repeat === 'off' ? undefined : entries[step > 0 ? 0 : entries.length - 1])
 }
 
-export const wantsSound = (): boolean => musicState.playing || musicState.buffering
-
 /** The next track cannot be fetched. */
 export const isCutOff = (): boolean => !musicState.local && connectivity.offline

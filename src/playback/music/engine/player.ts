@@ -10,7 +10,7 @@ import { mediaSessionActions, mediaSessionPosition, mediaSessionState, mediaSess
 import { writeQueue } from '../queue.ts'
 import type { QueueEntry } from '../records.ts'
 import { openCopy } from './copies.ts'
-import { isCutOff, neighbour, wantsSound } from './order.ts'
+import { isCutOff, neighbour } from './order.ts'
 import { planTrack, stopSession } from './plans.ts'
 import { preloadSoon } from './preload.ts'
 import { showQuality } from './quality.ts'
@@ -33,18 +33,16 @@ const STEADY_MS = 10_000
 /** Tracks skipped or started again in a row. */
 let skips = 0
 let playingSince: number | undefined
-/** Music was wanted when the network went. */
-let wantedOffline = false
 
+/** It does not sound any more; only without a network it is still wanted. */
 function halted(error?: MusicErrorKind): void {
   musicState.playing = false
   musicState.buffering = false
-  if (error) musicState.error = error
-}
-
-function haltedOffline(wanted: boolean): void {
-  wantedOffline = wanted
-  halted('offline')
+  if (error !== 'offline') musicState.wanted = false
+  if (!error) return
+  musicState.error = error
+  // Leads to the reason, also when nothing has sounded yet.
+  musicState.bar = true
 }
 
 // --- The system's media controls: a video has them while it holds the music
@@ -117,6 +115,7 @@ export async function start(entry: QueueEntry, from = 0, play = true): Promise<v
   musicState.error = undefined
   musicState.position = from
   musicState.duration = entry.item.runtime_s ?? 0
+  musicState.wanted = aloud
   musicState.playing = aloud
   musicState.buffering = aloud
   if (!held) {
@@ -128,6 +127,7 @@ export async function start(entry: QueueEntry, from = 0, play = true): Promise<v
 
   const slot = slots.current
   const token = slot.begin(entry)
+  musicState.loadedAheadS = 0
   const isWanted = () => isLatest() && token === slot.token
   const { id } = entry.item
   try {
@@ -187,7 +187,7 @@ async function failed(error: unknown, entry: QueueEntry, play: boolean): Promise
     if (error.code.startsWith('server_busy')) return halted('busy')
     if (error.code === 'updating') return halted('updating')
   }
-  if (isCutOff()) return haltedOffline(play)
+  if (isCutOff()) return halted('offline')
   const other = neighbour(1)
   const reachable = musicState.local || !connectivity.unreachable
   if (!reachable || skips >= MAX_SKIPS || !other || other.id === entry.id) return halted('failed')
@@ -265,9 +265,9 @@ function onPlaying(): void {
 async function onError(): Promise<void> {
   const entry = musicState.current
   if (!entry) return
-  const play = wantsSound()
+  const { wanted: play } = musicState
   if (musicState.local) return failed(new Error('the stored track did not play'), entry, play)
-  if (connectivity.offline) return haltedOffline(play)
+  if (connectivity.offline) return halted('offline')
   const isLatest = noCommandSince()
   const { src } = slots.current.element
   const epoch = connectivity.recovered
@@ -314,9 +314,9 @@ for (const slot of [slots.current, slots.next]) {
 }
 
 connectivity.onRecovery(() => {
-  const { current, error, held, local, position } = musicState
+  const { current, error, held, local, position, wanted } = musicState
   if (local) return
-  if (current && error === 'offline' && !held) void start(current, position, wantedOffline)
+  if (current && error === 'offline' && !held) void start(current, position, wanted)
   else preloadSoon()
 })
 
@@ -357,7 +357,7 @@ export async function resume(): Promise<void> {
   musicState.error = undefined
   const { entryId, plan, element } = slots.current
   if (entryId !== entry.id || !plan || element.error) return start(entry, musicState.position)
-  musicState.playing = true
+  musicState.wanted = musicState.playing = true
   await sound(newCommand())
 }
 
@@ -373,13 +373,13 @@ export const toggle = async (): Promise<void> => (musicState.playing ? pause() :
 
 export function next(): void {
   const entry = neighbour(1)
-  if (entry) void goTo(entry, wantsSound())
+  if (entry) void goTo(entry, musicState.wanted)
   else finish()
 }
 
 export function previous(): void {
   const entry = slots.current.position > RESTART_S ? undefined : neighbour(-1)
-  if (entry) void goTo(entry, wantsSound())
+  if (entry) void goTo(entry, musicState.wanted)
   else seek(0)
 }
 
@@ -389,7 +389,7 @@ export function seek(seconds: number): void {
   const entry = musicState.current
   musicState.position = target
   if (!entry || !current.plan) return
-  if (current.converted && !current.buffered(target)) return void start(entry, target, wantsSound())
+  if (current.converted && !current.buffered(target)) return void start(entry, target, musicState.wanted)
   current.element.currentTime = target - current.offset
   report()
 }

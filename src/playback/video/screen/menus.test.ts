@@ -134,6 +134,7 @@ describe('tracks', () => {
         { ...subtitle, index: 3, delivery: 'sidecar', language: 'en' },
         { ...subtitle, index: 4, delivery: 'burn_in', language: 'und' },
         { ...subtitle, index: 5, delivery: 'sidecar' },
+        { ...subtitle, index: 6, delivery: 'sidecar', language: 'en', forced: true },
       ],
       subtitleIndex: 3,
     })
@@ -146,9 +147,11 @@ describe('tracks', () => {
       '*English',
       'Track 2: drawn into the picture',
       'Track 3',
+      'English: forced',
       '# Second subtitle',
       '*Off',
       'Track 3',
+      'English: forced',
     ])
   })
 

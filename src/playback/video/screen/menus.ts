@@ -129,7 +129,6 @@ export function tracksMenu(snap: PlaybackSnapshot | undefined, commands: Command
     current: number | null,
     pick: (index: number | null) => void,
     among: (track: PlanSubtitleTrack) => boolean = () => true,
-    hint?: (track: PlanSubtitleTrack) => string | undefined,
   ): MenuOption[] => [
     {
       id: `${kind}:off`,
@@ -143,7 +142,10 @@ export function tracksMenu(snap: PlaybackSnapshot | undefined, commands: Command
             {
               id: `${kind}:${track.index}`,
               label: nameOf(track, place),
-              hint: hint?.(track),
+              hint: factsLine(
+                track.forced && translate('player.track.forced'),
+                track.delivery !== 'sidecar' && translate('player.track.burnIn'),
+              ),
               selected: track.index === current,
               pick: () => pick(track.index),
             },
@@ -152,13 +154,7 @@ export function tracksMenu(snap: PlaybackSnapshot | undefined, commands: Command
     ),
   ]
 
-  const primary = subtitles(
-    'subtitle',
-    subtitleIndex,
-    (index) => commands.setSubtitle(index),
-    undefined,
-    ({ delivery }) => (delivery === 'sidecar' ? undefined : translate('player.track.burnIn')),
-  )
+  const primary = subtitles('subtitle', subtitleIndex, (index) => commands.setSubtitle(index))
   const canBeSecond = ({ delivery, index }: PlanSubtitleTrack) => delivery === 'sidecar' && index !== subtitleIndex
   const hasSecond = subtitleIndex !== null && subtitleTracks.some(canBeSecond)
   const second = subtitles('second', secondaryIndex, (index) => commands.setSecondarySubtitle(index), canBeSecond)

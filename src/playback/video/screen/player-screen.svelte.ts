@@ -1,4 +1,5 @@
 import { tick, untrack } from 'svelte'
+import { loadProfiles } from '#accounts/api/profiles.ts'
 import type { PlaybackMarker } from '#core/api/records.ts'
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
@@ -81,6 +82,11 @@ export class PlayerScreen {
       if (itemId && !car.driving) untrack(() => this.#open(itemId))
     })
     $effect(() => {
+      const { itemId } = this
+      // The address tells where to open a title; a reload goes on from where that has come to.
+      if (itemId && itemId === host.itemId && router.query.has('t')) untrack(() => router.go(playPath(itemId), true))
+    })
+    $effect(() => {
       if (host.itemId) this.#interrupted = { itemId: host.itemId, private: host.private }
     })
     $effect(() => {
@@ -118,6 +124,8 @@ export class PlayerScreen {
         return true
       })
       host.navigate = (itemId) => router.go(playPath(itemId), true)
+      // Subtitles look as they were last made to look, on whatever device.
+      void loadProfiles().catch(() => {})
       this.reveal()
       if (device.tv) this.#focusSoon('player:toggle')
       return () => {
