@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { beforeEach, describe, expect, onTestFinished } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, vi } from 'vitest'
 import type { Device } from '#accounts/records.ts'
 import { Drive } from '../local-server/native/drive.ts'
 import { openHttpsDoor } from '../local-server/native/https-door.ts'
@@ -108,13 +108,36 @@ describe('the lite front end in the Android app', () => {
     await page.getByLabel('Server address').waitFor()
   })
 
+  it('waits for a locked key store, and keeps its page when the hub drops after a token has run out', async ({
+    house: { control, household, openShell },
+    visit,
+  }) => {
+    const shell = await openShell('android')
+    const page = await visit({ ...tv, shell, as })
+    shell.refuse('OrvanSecrets.session', 'locked')
+    await page.goto('search')
+    await focusIsOn(page, 'Try again')
+    shell.refuse('OrvanSecrets.session')
+    await Promise.all([page.waitForResponse('**/capabilities'), press(page, 'Enter')])
+    await page.getByRole('searchbox').fill('keaton')
+    await page.locator('.results .card').first().waitFor()
+
+    const later = Date.now() + (household.settings.access_token_s + 1) * 1000
+    vi.spyOn(Date, 'now').mockReturnValue(later)
+    onTestFinished(() => void vi.restoreAllMocks())
+    const greeted = page.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'))
+    control.dropHub()
+    await greeted
+    expect(await page.getByRole('searchbox').inputValue()).toBe('keaton')
+  })
+
   it('downloads, exports, deletes and imports a film, also with a token that has run out', async ({ house, visit }) => {
     const { control, household } = house
     const shell = await house.openShell('android')
     const page = await visit({ ...tv, shell, as })
     control.addFault({ path: '/api/v1/profiles', status: 503, times: 1 })
     await Promise.all([page.waitForResponse('**/capabilities'), page.goto('downloads')])
-    await says(page, 'Downloads could not be opened on this device.')
+    await says(page, "Can't reach the server.")
     await press(page, 'Enter')
     await says(page, 'Nothing is downloaded to this device yet.')
     await says(page, 'Internal storage: 64.0 GB free')

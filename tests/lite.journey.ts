@@ -78,6 +78,86 @@ describe('the lite front end', () => {
     await page.getByText('Откройте этот адрес на телефоне').waitFor()
   })
 
+  it('keeps the arrows to the row', async ({ visit }) => {
+    const page = await visit({ ...tv, as })
+    await page.goto('home')
+    const rows = page.locator('.rowgroup')
+    await rows.nth(3).waitFor()
+    for (const row of await rows.all()) {
+      const cards = row.locator('.card')
+      const last = cards.last()
+      await last.focus()
+      await press(page, 'ArrowRight')
+      await expect.poll(() => last.evaluate((card) => card === document.activeElement)).toBe(true)
+      await press(page, 'ArrowLeft')
+      expect(await row.locator(':focus').count()).toBe(1)
+      await cards.first().focus()
+      await press(page, 'ArrowLeft')
+      await focusIsOn(page, 'Home')
+      await last.focus()
+      await page.getByRole('link', { name: 'Home', exact: true }).focus()
+      await press(page, 'ArrowLeft')
+      await focusIsOn(page, 'Home')
+    }
+  })
+
+  it('opens a title however OK is pressed', async ({ house: { control }, visit }) => {
+    onTestFinished(control.clearFaults)
+    const page = await visit({ ...tv, as })
+    await page.goto('home')
+    await page.locator('.rowgroup').nth(1).locator('.card').first().focus()
+    control.addFault({ path: '/api/v1/items/*', delay_ms: 500 })
+    await press(page, 'Enter', 'Enter')
+    await page.getByText('Loading', { exact: true }).waitFor()
+    // Held, until the title is there.
+    await page.keyboard.down('Enter')
+    await focusIsOn(page, /Play|Continue|Watch/)
+    await page.keyboard.down('Enter')
+    await page.keyboard.up('Enter')
+    expect(await page.locator('.player').count()).toBe(0)
+  })
+
+  it('scrolls a long description to its end', async ({ visit }) => {
+    const page = await visit({ ...tv, as })
+    await page.route('**/api/v1/items/*', async (route) => {
+      const response = await route.fetch()
+      await route.fulfill({ response, json: { ...(await response.json()), overview: 'On and on. '.repeat(2000) } })
+    })
+    await page.goto('film/a-cure-for-echoes')
+    const end = page.getByText(/^Cast: /)
+    await end.waitFor()
+    await press(page, 'ArrowRight')
+    const isInView = () => end.evaluate((line) => line.getBoundingClientRect().bottom <= innerHeight)
+    expect(await isInView()).toBe(false)
+    for (let presses = 0; presses < 30 && !(await isInView()); presses++) await press(page, 'ArrowDown')
+    expect(await isInView()).toBe(true)
+  })
+
+  it("ends at the title when a phone's Back closes the film, and tells of a film that does not start", async ({
+    house: { control },
+    visit,
+  }) => {
+    onTestFinished(control.clearFaults)
+    const page = await visit({ device: 'phone', lite: true, as: 'anna@orvan.test' })
+    await page.goto('library/films')
+    await page.locator('.vgrid a').first().click()
+    const play = page.getByRole('button', { name: /^(Play|Continue)/ }).first()
+    await play.click()
+    await clockShows(page, /\d \/ \d/)
+    const title = page.url()
+    await page.goBack()
+    await page.locator('.player').waitFor({ state: 'detached' })
+    await play.waitFor()
+    expect(page.url()).toBe(title)
+    await page.goBack()
+    await page.locator('.vgrid a').first().waitFor()
+
+    control.addFault({ path: '/api/v1/playback/*', status: 503, code: 'server_busy.streams' })
+    await page.goto('home')
+    await page.locator('.continue-tile .card').first().click()
+    await page.getByText('Playback failed').waitFor()
+  })
+
   it('takes a film with its subtitles from a phone, obeys it, and goes on where it stopped', async ({
     house,
     visit,
@@ -168,5 +248,10 @@ describe('the lite front end', () => {
     await page.locator('.card:focus').waitFor()
     await page.getByRole('button', { name: 'Update ready: press OK' }).waitFor()
     await expect.poll(() => page.locator('.banner').count()).toBe(0)
+    await page.locator('.row').first().locator('.card').last().focus()
+    await press(page, 'ArrowRight')
+    await focusIsOn(page, 'Update ready')
+    await press(page, 'ArrowLeft')
+    await page.locator('.card:focus').waitFor()
   })
 })

@@ -1,3 +1,4 @@
+import type { HubMessage } from '#core/hub/messages.ts'
 import type { FocusManager } from '#core/tv/manager.ts'
 import type { Translate } from './i18n.ts'
 
@@ -38,7 +39,7 @@ export interface ScreenModule {
 }
 
 export interface BrowseModule extends ScreenModule {
-  onHub(type: string): void
+  onHub(message: HubMessage): void
 }
 
 export interface NativeModule extends ScreenModule {
@@ -46,6 +47,8 @@ export interface NativeModule extends ScreenModule {
   start(app: HTMLElement, locale: string): Promise<string>
   /** Of the current sign-in. */
   imageGrant(): string | undefined
+  /** Renews a token that has run out. Fails while that cannot be had. */
+  freshen(): Promise<void>
   /** It is signing out, and reloads the page itself once the shell has forgotten the sign-in. */
   isLeaving(): boolean
 }

@@ -2,16 +2,19 @@ import { listen } from './dom.ts'
 import { Listeners } from './listeners.ts'
 import { HOME, matchRoute, type RouteMatch, routeById } from './routes.ts'
 
-/** Keeps no state of its own: the address is read anew each time, so the browser's Back needs no care. */
+/** The route is read anew from the address each time, so the browser's Back needs no care. */
 export class LiteRouter {
   #base = new URL('.', document.baseURI).pathname.replace(/\/+$/, '')
   #listeners = new Listeners()
+  #shown: string
+  #closeCover: (() => void) | undefined
 
   subscribe = this.#listeners.add
-  destroy = listen(window, 'popstate', () => this.#listeners.call())
+  destroy = listen(window, 'popstate', () => this.#onHistory())
 
   constructor() {
     if (!this.#below(location)) history.replaceState(null, '', this.href(HOME) + location.search + location.hash)
+    this.#shown = location.href
   }
 
   get path(): string {
@@ -30,13 +33,33 @@ export class LiteRouter {
 
   go(path: string, replace = false): void {
     history[replace ? 'replaceState' : 'pushState'](null, '', this.href(path))
+    this.#shown = location.href
     this.#listeners.call()
+  }
+
+  /** For what lies over a screen: the browser's Back closes it and stays on the screen. Answers how to end that. */
+  cover = (close: () => void): (() => void) => {
+    history.pushState(null, '')
+    this.#closeCover = close
+    return () => {
+      this.#closeCover = undefined
+    }
   }
 
   up(): boolean {
     const parent = routeById(this.match.route.parent)
     if (parent) this.go(parent.path)
     return parent !== undefined
+  }
+
+  #onHistory(): void {
+    const isSame = location.href === this.#shown
+    const close = this.#closeCover
+    this.#shown = location.href
+    close?.()
+    if (!isSame) this.#listeners.call()
+    // A cover that was closed otherwise has left its entry behind.
+    else if (!close) history.back()
   }
 
   /** Follows plain clicks on links into the application without loading the page again. */

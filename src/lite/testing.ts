@@ -52,7 +52,7 @@ export function remote(): FocusManager {
 
 /** Stands in for the rail. */
 export function railLink(focus: FocusManager): HTMLElement {
-  const link = document.body.appendChild(h('a', { href: '#' }, 'Rail'))
+  const link = document.body.appendChild(h('a', { href: '#', style: 'position: fixed; top: 0; left: 0' }, 'Rail'))
   registerElement(focus, link, 'nav', 'nav:home')
   onTestFinished(() => link.remove())
   return link

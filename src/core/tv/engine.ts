@@ -6,7 +6,8 @@ import { features } from '../shell/features.ts'
 import { isTextEntry, keyLeavesField } from './fields.ts'
 import type { FocusOptions } from './focus.ts'
 import { type FocusAction, type MediaAction, mediaKeyAction, tvKeyAction } from './keys.ts'
-import { FocusManager, type Rect } from './manager.ts'
+import { FocusManager } from './manager.ts'
+import { isOutOfSight, layoutRect } from './place.ts'
 import { startScreensaver } from './screensaver.ts'
 import { closeTvSelect, isDropDown, isTvSelectOpen, openTvSelect } from './select.ts'
 
@@ -17,26 +18,6 @@ let unnamed = 0
 
 // A public page asks for nothing of an account.
 startScreensaver(async () => (router.route.id === 'public' ? [] : features.homeRows()))
-
-/** The place an element takes in the layout, without the scaling that marks the focus. */
-function layoutRect(element: HTMLElement): Rect {
-  const box = element.getBoundingClientRect()
-  const { offsetWidth: width, offsetHeight: height } = element
-  return { left: box.left + (box.width - width) / 2, top: box.top + (box.height - height) / 2, width, height }
-}
-
-/** Whether it has left the screen, or the row it stands in has been scrolled past it by half at least. */
-function isOutOfSight(element: HTMLElement): boolean {
-  const { left, width, top, height } = layoutRect(element)
-  if (top + height <= 0 || top >= innerHeight) return true
-  const centre = left + width / 2
-  for (let row = element.parentElement; row; row = row.parentElement) {
-    if (row.scrollWidth <= row.clientWidth || getComputedStyle(row).overflowX === 'visible') continue
-    const edge = row.getBoundingClientRect()
-    return centre < edge.left || centre > edge.right
-  }
-  return false
-}
 
 const EDGE_PX = 100
 

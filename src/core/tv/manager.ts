@@ -16,6 +16,8 @@ export interface FocusItem {
   rect(): Rect
   /** The row it stands in has been scrolled past it. */
   outOfSight?(): boolean
+  /** Left and Right lead only to what stands on its line, or out of its group. */
+  keepsLine?: boolean
   focus(): void
   activate(): void
   disabled(): boolean
@@ -178,19 +180,23 @@ export class FocusManager {
   }
 
   move(direction: Direction): boolean {
+    const target = this.next(direction)
+    return target !== undefined && this.focusItem(target.id)
+  }
+
+  /** Where an arrow leads. */
+  next(direction: Direction): FocusItem | undefined {
     const trap = this.#trap
     const candidates = placed(trap === undefined ? this.#items.values() : this.itemsOf(trap))
     const from = this.reachable
     const rect = from?.rect()
     // A control that was hidden while it had the focus has no place to move from.
-    const target =
-      from && rect && laidOut(rect)
-        ? this.#next({ item: from, rect }, candidates, direction)
-        : this.#resume(trap ?? this.#lostGroup ?? from?.group, candidates)
-    return target !== undefined && this.focusItem(target.id)
+    return from && rect && laidOut(rect)
+      ? this.#nextTo({ item: from, rect }, candidates, direction)
+      : this.#resume(trap ?? this.#lostGroup ?? from?.group, candidates)
   }
 
-  #next(from: Placed, candidates: Placed[], direction: Direction): FocusItem | undefined {
+  #nextTo(from: Placed, candidates: Placed[], direction: Direction): FocusItem | undefined {
     const sideways = direction === 'left' || direction === 'right'
     const scored: { item: FocusItem; score: number }[] = []
     /** On another line, and above or below, a mere extra, or hidden in a row that was scrolled: not beside anything. */
@@ -201,7 +207,8 @@ export class FocusManager {
       scored.push({ item, score })
       if (!sideways || gap(downPage(from.rect), downPage(rect)) === 0) continue
       const extra = item.aside && !from.item.aside
-      if (extra || gap(acrossPage(from.rect), acrossPage(rect)) === 0 || item.outOfSight?.()) notBeside.add(item)
+      if (from.item.keepsLine || extra || gap(acrossPage(from.rect), acrossPage(rect)) === 0 || item.outOfSight?.())
+        notBeside.add(item)
     }
     const ahead = ordered(scored, (a, b) => a.score - b.score)
     const inGroup = ahead.filter((item) => item.group === from.item.group)

@@ -1,7 +1,6 @@
-import { tvKeyAction } from '#core/tv/keys.ts'
 import { playPath } from '#core/ui/text.ts'
 import type { HomeEntry, HomeRow, LibraryItem } from '#library/records.ts'
-import { append, busyButton, button, dim, fill, h, listen } from '../dom.ts'
+import { append, busyButton, button, fill, h, listen } from '../dom.ts'
 import { createTimer } from '../scope.ts'
 import { itemCard } from './card.ts'
 import { type BrowseContext, getJson } from './context.ts'
@@ -41,17 +40,12 @@ function continueOptions(ctx: BrowseContext, item: LibraryItem, id: string, onRe
 }
 
 /** Cards side by side, scrolled along by the focus. */
-function cardRow({ host }: BrowseContext, tiles: HTMLElement[]): HTMLElement {
+function cardRow(tiles: HTMLElement[]): HTMLElement {
   const row = h('div', { class: 'row' }, ...tiles)
   listen(row, 'focusin', ({ target }) => {
     const [card, view] = [(target as Element).getBoundingClientRect(), row.getBoundingClientRect()]
     const peek = Math.min(PEEK, (view.width - card.width) / 2)
     row.scrollLeft += Math.min(0, card.left - peek - view.left) || Math.max(0, card.right + peek - view.right)
-  })
-  listen<KeyboardEvent>(row, 'keydown', (event) => {
-    // Cards that other rows have scrolled away lie further left still, and would come before the rail.
-    const leaves = tvKeyAction(event) === 'left' && event.target === row.querySelector('.card')
-    if (leaves && host.focus.focusGroup('nav')) event.preventDefault()
   })
   return row
 }
@@ -81,7 +75,7 @@ function drawRows(ctx: BrowseContext, rows: HomeRow[], onRemoved: () => void): v
       .map((entry, i) => tile(entry, `main:${r}:${i}`, kind === 'continue'))
       .filter((each) => each !== undefined)
     const heading = h('h2', { class: 'group' }, host.text(`litebrowse.row.${kind}`))
-    return tiles.length > 0 ? h('section', { class: 'rowgroup' }, heading, cardRow(ctx, tiles)) : undefined
+    return tiles.length > 0 ? h('section', { class: 'rowgroup' }, heading, cardRow(tiles)) : undefined
   }
 
   /** One more row in each frame: a slow TV shows the first ones while it makes the others. */
@@ -101,7 +95,6 @@ function drawRows(ctx: BrowseContext, rows: HomeRow[], onRemoved: () => void): v
 
 export function homeScreen(ctx: BrowseContext): void {
   const loader = loadScreen(ctx, {
-    waiting: () => dim(ctx.host.text('litebrowse.loading'), 'status'),
     load: () => getJson<{ rows: HomeRow[] }>(ctx.host, '/me/home?limit=12'),
     draw: (view, { rows }) => drawRows(view, rows, () => void loader.restart(true)),
   })

@@ -1,4 +1,4 @@
-import { button, h } from '../dom.ts'
+import { button, dim, h } from '../dom.ts'
 import { inTurns } from '../scope.ts'
 import { type BrowseContext, Refusal } from './context.ts'
 import { entering, reach } from './controls.ts'
@@ -35,7 +35,7 @@ function showLoadError(ctx: BrowseContext, failure: unknown, retry: () => void):
 export interface Loader {
   /** Clears the screen and loads it again; `enter` makes it take the focus. */
   restart(enter?: boolean): Promise<void>
-  /** Loads again behind what is shown. */
+  /** Loads again behind what is shown, and keeps the focus where it is. */
   refresh(): Promise<void>
 }
 
@@ -43,14 +43,13 @@ interface Plan<T> {
   load(): Promise<T>
   /** Gets a cleared screen, and a context that lives until the next drawing. */
   draw(view: BrowseContext, data: T): void
-  /** What stands there meanwhile. */
-  waiting?(): Node
   /** A failed refresh leaves what is shown, instead of its error. */
   keepsShown?: boolean
 }
 
 /** Loads a screen and draws it, or its failure with a way to try again. Only the latest answer counts. */
-export function loadScreen<T>(ctx: BrowseContext, { load, draw, waiting, keepsShown }: Plan<T>): Loader {
+export function loadScreen<T>(ctx: BrowseContext, { load, draw, keepsShown }: Plan<T>): Loader {
+  const { focus } = ctx.host
   const nextRequest = inTurns(ctx)
   const nextView = inTurns(ctx)
   let isShown = false
@@ -64,7 +63,7 @@ export function loadScreen<T>(ctx: BrowseContext, { load, draw, waiting, keepsSh
   function show(enter: boolean, drawInto: (view: BrowseContext) => void): void {
     drawInto(clearedView(enter))
     // What had the focus has gone, and what came in its place may have no control.
-    if (!ctx.host.focus.current) ctx.host.focus.focusGroup('nav')
+    if (!focus.current) focus.focusGroup('nav')
   }
 
   async function run(enter: boolean): Promise<void> {
@@ -77,14 +76,16 @@ export function loadScreen<T>(ctx: BrowseContext, { load, draw, waiting, keepsSh
       return show(enter, (view) => showLoadError(view, failure, () => restart(true)))
     }
     if (!request.live()) return
+    const kept = isShown ? focus.current : undefined
     isShown = true
     show(enter, (view) => draw(view, data))
+    if (kept && !focus.focusItem(kept.id)) focus.focusGroup(kept.group)
   }
 
   function restart(enter = false): Promise<void> {
     isShown = false
     clearedView(enter)
-    if (waiting) ctx.main.append(waiting())
+    ctx.main.append(dim(ctx.host.text('litebrowse.loading'), 'status'))
     return run(enter)
   }
 

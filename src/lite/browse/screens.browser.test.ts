@@ -200,6 +200,18 @@ describe('the grid', () => {
     expect(places.join(' ')).toBe('0,0 220,0 0,410 220,410 0,820')
   })
 
+  test('shows each step of a request on its card, without asking for the titles again', async () => {
+    const requested = film(9, { catalog_ref: 'tmdb:film:9', request: { status: 'searching' } })
+    const { pass, asked, textsOf } = openGrid(() => [requested, ...films(500)])
+    await pass()
+    const before = asked.length
+    for (const progress of [0.1, 0.2, 0.3]) {
+      onHub({ type: 'request.update', data: { id: '1', ref: 'tmdb:film:9', state: 'downloading', progress } })
+      await pass(300)
+    }
+    expect([textsOf('.request'), asked.length]).toEqual([['Downloading 30 %'], before])
+  })
+
   test('follows changes of the library with the focus on its title', async () => {
     const requested = (status: string) => film(0, { catalog_ref: 'tmdb:film:0', request: { status } })
     let titles = [requested('searching')]
@@ -207,7 +219,7 @@ describe('the grid', () => {
     await pass()
     const link = document.activeElement
     titles = [requested('available')]
-    onHub('request.update')
+    onHub({ type: 'request.removed' })
     await pass(300)
     expect([document.activeElement === link, focused()]).toEqual([true, 'AvailableFilm 0'])
 

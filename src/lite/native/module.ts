@@ -30,6 +30,7 @@ function shelfFor(host: ScreenHost): Promise<Shelf> {
 window.OrvanNative = {
   isLeaving,
   imageGrant: () => signed?.imageGrant(),
+  freshen: async () => signed?.freshen(),
   async start(app, locale) {
     await styled
     const { root, bearer } = await start(app, nativeText(locale))

@@ -45,7 +45,7 @@ function scripted(video: HTMLVideoElement) {
 function begin(answer: (asked: Asked) => unknown = () => plan, record: Partial<StartRecord> = {}) {
   const pass = fakeClock()
   const asked = serve(answer)
-  const player = new LitePlayer(ROOT, remote(), new LiteI18n().t)
+  const player = new LitePlayer(ROOT, remote(), new LiteI18n().t, () => () => {})
   onTestFinished(() => player.command({ action: 'stop' }))
   const result = player.start({ item_id: 'film', position_s: 600, ...record })
   const told = (step: string) => asked.filter(({ path }) => path.endsWith(step)).map(({ body }) => body)
@@ -166,6 +166,15 @@ test('a paused start is done when it could play, and one that shows nothing fail
   const second = player.start({ item_id: 'film', position_s: 0 })
   await pass(10_000)
   expect([await second, player.busy(), check.mock.calls.length > 0]).toEqual(['failed', false, true])
+})
+
+test('the place is saved every 10 seconds, for a TV that is simply switched off', async () => {
+  const { pass, state, told } = await playing()
+  for (let seconds = 10; seconds <= 30; seconds += 10) {
+    state.currentTime = 4 + seconds
+    await pass(10_000)
+    expect(told('progress').at(-1)).toMatchObject({ session_id: 's', position_s: 600 + seconds, paused: false })
+  }
 })
 
 test('progress that is not saved is told, and a frozen picture ends the playback', async () => {

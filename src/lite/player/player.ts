@@ -5,6 +5,7 @@ import { listen } from '../dom.ts'
 import type { StartResult } from '../host.ts'
 import type { Translate } from '../i18n.ts'
 import { Listeners } from '../listeners.ts'
+import type { LiteRouter } from '../router.ts'
 import { createScope, type Scope } from '../scope.ts'
 import { commandOf } from './keys.ts'
 import { type Overlay, openOverlay } from './overlay.ts'
@@ -16,6 +17,7 @@ export class LitePlayer {
   #root: string
   #focus: FocusManager
   #t: Translate
+  #cover: LiteRouter['cover']
   #playback: Playback | undefined
   #stopped = new Listeners<[saved: Promise<void>]>()
 
@@ -23,10 +25,11 @@ export class LitePlayer {
   onchange = (): void => {}
   onStopped = this.#stopped.add
 
-  constructor(root: string, focus: FocusManager, t: Translate) {
+  constructor(root: string, focus: FocusManager, t: Translate, cover: LiteRouter['cover']) {
     this.#root = root
     this.#focus = focus
     this.#t = t
+    this.#cover = cover
   }
 
   busy(): boolean {
@@ -89,6 +92,6 @@ export class LitePlayer {
     own(listen(document.body, 'focusin', ({ target }) => (target as Element).closest('.lite') && element.focus()))
     // Weak phones come here too, and have only a finger and the browser's Back.
     own(listen(element, 'click', () => press({ action: 'toggle' })))
-    own(listen(window, 'popstate', leave))
+    own(this.#cover(leave))
   }
 }

@@ -17,32 +17,41 @@ type Player = Pick<LitePlayer, 'now' | 'command' | 'start' | 'onchange'>
 
 /** Keeps a socket open for as long as the page lives; answers how to send over it. */
 function keepConnected(address: string, onMessage: (message: HubMessage) => void): (message: HubMessage) => void {
-  let socket: WebSocket
+  let socket: WebSocket | undefined
   let attempt = 0
   let wasOpen = false
 
   function send(message: HubMessage): void {
-    if (socket.readyState === OPEN) socket.send(JSON.stringify(message))
+    if (socket?.readyState === OPEN) socket.send(JSON.stringify(message))
   }
 
+  const connectLater = () => setTimeout(connect, reconnectDelay(attempt++, Math.random))
+
   function connect(): void {
-    socket = new WebSocket(address, 'orvan.v1')
-    const opening = setTimeout(() => socket.close(), OPEN_MS)
+    // The server takes a token that has run out for the end of the sign-in.
+    if (window.OrvanNative) window.OrvanNative.freshen().then(open, connectLater)
+    else open()
+  }
+
+  function open(): void {
+    const opened = new WebSocket(address, 'orvan.v1')
+    socket = opened
+    const opening = setTimeout(() => opened.close(), OPEN_MS)
     let ping: ReturnType<typeof setInterval> | undefined
-    socket.onopen = () => {
+    opened.onopen = () => {
       clearTimeout(opening)
       attempt = 0
       wasOpen = true
       ping = setInterval(() => send({ type: 'ping' }), PING_MS)
     }
-    socket.onmessage = ({ data }) => onMessage(JSON.parse(data))
-    socket.onclose = ({ code }) => {
+    opened.onmessage = ({ data }) => onMessage(JSON.parse(data))
+    opened.onclose = ({ code }) => {
       clearTimeout(opening)
       clearInterval(ping)
       if (code === SESSION_ENDED) return window.OrvanNative?.isLeaving() || location.reload()
       // One drop means little; a reconnection that fails too may mean a lost server.
       if (wasOpen && attempt === 1) void alerts.confirmLoss()
-      setTimeout(connect, reconnectDelay(attempt++, Math.random))
+      connectLater()
     }
   }
 
@@ -55,8 +64,9 @@ export function startHub(root: string, player: Player): void {
   const isTarget = canPlay('video/mp4; codecs="avc1.640029"')
   let hasReported = false
 
-  const send = keepConnected(`${root.replace(/^http/, 'ws')}${API}/ws`, ({ type, data = {} }) => {
-    window.OrvanBrowse?.onHub(type)
+  const send = keepConnected(`${root.replace(/^http/, 'ws')}${API}/ws`, (message) => {
+    const { type, data = {} } = message
+    window.OrvanBrowse?.onHub(message)
     if (type === 'hello') {
       sendState()
       void reportCapabilities()

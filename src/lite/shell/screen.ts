@@ -16,6 +16,8 @@ export function createScreen(context: ShellContext) {
   const { t } = i18n
   const main = h('main', { class: 'screen content', id: 'main', tabindex: -1 })
   const nextTurn = inTurns(createScope())
+  /** The focus was in the content when the screen was opened, or waits there for a screen that still loads. */
+  let entered = false
   /** A screen that passes the viewer on before it has drawn anything passes its claim to the focus on too. */
   let inheritsFocus = false
 
@@ -47,7 +49,7 @@ export function createScreen(context: ShellContext) {
   }
 
   function render(): void {
-    const enter = inheritsFocus || focus.current?.group === 'main'
+    entered = inheritsFocus || focus.current?.group === 'main' || document.activeElement === main
     const { own, live } = nextTurn()
     const reach: Reach = (element, id) => {
       own(register(element, id))
@@ -66,6 +68,7 @@ export function createScreen(context: ShellContext) {
 
     const name = moduleOf(route)
     if (!name) return
+    const enter = entered
     loadModule(name).then(
       (module) => live() && own(module.render(main, route.id, params, hostFor(enter))),
       () => {
@@ -78,7 +81,9 @@ export function createScreen(context: ShellContext) {
 
   function placeFocus(): void {
     scrollTo(0, 0)
-    if (!focus.focusGroup('main') && !focus.focusItem(`nav:${router.match.route.section}`)) main.focus()
+    if (focus.focusGroup('main')) return
+    // On the rail, a second OK would open another screen.
+    if (entered || !focus.focusItem(`nav:${router.match.route.section}`)) main.focus()
   }
 
   function retry(): void {

@@ -188,9 +188,6 @@ export class Grid {
       this.#owedRows++
       void this.#loadMore()
     }
-    // A narrow button far above counts as lying to the left, and would come before the rail.
-    const leaves = action === 'left' && (this.#focused() ?? Number.NaN) % this.#columns === 0
-    if (leaves && this.#ctx.host.focus.focusGroup('nav')) event.preventDefault()
   }
 
   #moveOwed(): void {

@@ -1,7 +1,7 @@
 import type { Library, LibraryKind } from '#library/records.ts'
 import { append, dim, fill, h, listen } from '../../dom.ts'
 import { inTurns } from '../../scope.ts'
-import { LIBRARY_EVENT } from '../changes.ts'
+import { LIBRARY_EVENT, REQUEST_EVENT } from '../changes.ts'
 import { type BrowseContext, getJson } from '../context.ts'
 import { entering, initialFocus } from '../controls.ts'
 import type { Words } from '../items.ts'
@@ -20,6 +20,7 @@ interface SavedGrid {
 
 /** The grid from which a title was opened, until the next grid is built. */
 let saved: SavedGrid | undefined
+listen<CustomEvent>(window, REQUEST_EVENT, ({ detail }) => saved?.listing.note(detail))
 
 const TITLE_PATH = /^\/(film|series|discover\/title)\//
 

@@ -1,6 +1,6 @@
 import type { LibraryItem, LibraryItemsPage } from '#library/records.ts'
 import type { ScreenHost } from '../../host.ts'
-import { libraryRevision } from '../changes.ts'
+import { libraryRevision, type RequestStep } from '../changes.ts'
 import { getJson, pageAt } from '../context.ts'
 
 const PAGE_SIZE = 60
@@ -76,6 +76,14 @@ export class Listing {
       if (!next_cursor) this.total = this.items.length
       return true
     })
+  }
+
+  /** Answers whether the request's title is among those loaded. */
+  note({ ref, state: status, progress, eta }: RequestStep): boolean {
+    const at = this.items.findIndex(({ catalog_ref, request }) => request && catalog_ref === ref)
+    const item = this.items[at]
+    if (item) this.items[at] = { ...item, request: { status, ...(progress && { progress }), ...(eta && { eta }) } }
+    return item !== undefined
   }
 
   /** Asks after one of the titles that are about to arrive, each in its turn; answers whether it has. */

@@ -2,8 +2,9 @@ import { everyWhileVisible } from '#core/plain/every-while-visible.ts'
 import type { CatalogueTitle, RequestState } from '#discover/records.ts'
 import type { LibraryItemDetail } from '#library/records.ts'
 import { h, listen } from '../../dom.ts'
-import { INDEX_EVENT, LIBRARY_EVENT } from '../changes.ts'
+import { INDEX_EVENT, LIBRARY_EVENT, REQUEST_EVENT } from '../changes.ts'
 import { type BrowseContext, getJson } from '../context.ts'
+import { initialFocus, reach } from '../controls.ts'
 import { requestText } from '../items.ts'
 import { loadScreen } from '../screen.ts'
 import { titleHeader } from './header.ts'
@@ -40,12 +41,18 @@ export function catalogueScreen(ctx: BrowseContext): void {
       const { kind, in_library, request } = title
       if (in_library) return host.go(`/${kind}/${encodeURIComponent(in_library.item_id)}`, true)
       status = request?.status
-      titleHeader(view, asItem(title), request && h('p', { class: 'dim request-state' }, requestText(host, request)))
+      const state = request && h('p', { class: 'dim request-state' }, requestText(host, request))
+      const info = titleHeader(view, asItem(title), state)
+      // There is no button from which a remote could scroll.
+      info.tabIndex = -1
+      reach(view, info, 'main:info')
+      initialFocus(view, 'main:info')
     },
   })
 
   const reload = () => isLoading || loader.refresh()
   ctx.own(listen(window, LIBRARY_EVENT, reload))
+  ctx.own(listen<CustomEvent>(window, REQUEST_EVENT, ({ detail }) => detail.ref === ctx.id && reload()))
   ctx.own(listen(window, INDEX_EVENT, () => (status === 'importing' || status === 'available') && reload()))
   ctx.own(everyWhileVisible(() => status === 'available' && reload(), ARRIVAL_MS))
 }

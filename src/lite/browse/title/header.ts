@@ -34,8 +34,11 @@ function titlePeople({ text }: Words, { overview, directors, cast }: LibraryItem
   ]
 }
 
-/** Names the screen and draws cover, facts and people, with the screen's own controls between the last two. */
-export function titleHeader(ctx: BrowseContext, title: LibraryItemDetail, ...controls: Child[]): void {
+/**
+ * Names the screen and draws cover, facts and people, with the screen's own controls between the last two.
+ * Answers the part beside the cover.
+ */
+export function titleHeader(ctx: BrowseContext, title: LibraryItemDetail, ...controls: Child[]): HTMLElement {
   const { main, host } = ctx
   setTitle(ctx, title.name)
   const address = posterUrl(host, title, 320)
@@ -50,4 +53,5 @@ export function titleHeader(ctx: BrowseContext, title: LibraryItemDetail, ...con
     ...titlePeople(host, title),
   )
   main.append(h('div', { class: 'title' }, cover, info))
+  return info
 }

@@ -1,6 +1,6 @@
 import type { LibraryItem, LibraryItemDetail } from '#library/records.ts'
 import { dim, fill, listen } from '../../dom.ts'
-import type { ScreenHost } from '../../host.ts'
+import type { ScreenHost, StartResult } from '../../host.ts'
 import { type BrowseContext, getJson } from '../context.ts'
 import { itemLink } from '../items.ts'
 import { loadScreen } from '../screen.ts'
@@ -23,6 +23,44 @@ export interface Starter {
   playFrom(item: LibraryItem, position: number): Promise<void>
 }
 
+/** A press on a button whose position is out of date: it waits for the new one, and counts then. */
+class HeldPress {
+  #ctx: BrowseContext
+  #isHolding = false
+  #id: string | undefined
+
+  constructor(ctx: BrowseContext) {
+    this.#ctx = ctx
+    ctx.own(listen(ctx.main, 'click', (event) => this.#take(event), true))
+  }
+
+  hold(): void {
+    this.#isHolding = true
+  }
+
+  /** The press is dropped when the focus has moved on, or its button has gone. */
+  release(): void {
+    const { live, host } = this.#ctx
+    const id = this.#id
+    this.#isHolding = false
+    this.#id = undefined
+    if (live() && id && id === host.focus.current?.id) host.focus.handle('select')
+  }
+
+  #take(event: Event): void {
+    if (!this.#isHolding) return
+    event.stopPropagation()
+    this.#id = this.#ctx.host.focus.current?.id
+  }
+}
+
+/** A start that came before its title's screen, which tells when it fails. */
+let early: { address: string; start: Promise<StartResult> } | undefined
+
+export function playEarly({ host }: BrowseContext, { id, watch }: LibraryItem): void {
+  early = { address: location.href, start: host.play(id, watch?.position_s ?? 0) }
+}
+
 /**
  * Loads a screen that offers to play, and again after every playback: its buttons would otherwise
  * go back to the old position, and the next report would overwrite the new one.
@@ -32,45 +70,26 @@ export function loadPlayable<T>(
   load: () => Promise<T>,
   draw: (view: BrowseContext, data: T, starter: Starter) => void,
 ): void {
-  const { main, host } = ctx
-  const { focus } = host
+  const { host } = ctx
   const notice = dim('', 'alert')
-  let isStale = false
-  let heldPress: string | undefined
-  let kept: string | undefined
 
-  async function playFrom(item: LibraryItem, position: number): Promise<void> {
+  async function follow(start: Promise<StartResult>): Promise<void> {
     fill(notice)
-    if (await host.play(item.id, position)) fill(notice, host.t('liteplay.error'))
+    if (await start) fill(notice, host.t('liteplay.error'))
   }
 
-  const loader = loadScreen(ctx, {
-    async load() {
-      const data = await load()
-      kept = isStale ? focus.current?.id : undefined
-      return data
-    },
-    draw(view, data) {
-      draw(view, data, { notice, playFrom })
-      if (kept && !focus.focusItem(kept)) focus.focusItem('main:play')
-    },
-  })
+  const playFrom = (item: LibraryItem, position: number) => follow(host.play(item.id, position))
+  const loader = loadScreen(ctx, { load, draw: (view, data) => draw(view, data, { notice, playFrom }) })
+  if (early?.address === location.href) void follow(early.start)
+  early = undefined
 
-  function holdPress(event: Event): void {
-    if (!isStale) return
-    event.stopPropagation()
-    heldPress = focus.current?.id
-  }
-
-  async function renew(saved: Promise<void>): Promise<void> {
-    isStale = true
-    await saved
-    if (ctx.live()) await loader.refresh()
-    isStale = false
-    if (ctx.live() && heldPress && heldPress === focus.current?.id) focus.handle('select')
-    heldPress = undefined
-  }
-
-  ctx.own(listen(main, 'click', holdPress, true))
-  ctx.own(host.onStopped(renew))
+  const press = new HeldPress(ctx)
+  ctx.own(
+    host.onStopped(async (saved) => {
+      press.hold()
+      await saved
+      if (ctx.live()) await loader.refresh()
+      press.release()
+    }),
+  )
 }

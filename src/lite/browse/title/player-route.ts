@@ -1,13 +1,13 @@
 import type { BrowseContext } from '../context.ts'
 import { loadScreen } from '../screen.ts'
-import { getItem, redirect } from './playable.ts'
+import { getItem, playEarly, redirect } from './playable.ts'
 
 /** Plays an item over its own screen, which is where Back then leads. */
 export function playerRoute(ctx: BrowseContext): void {
   loadScreen(ctx, {
     load: () => getItem(ctx.host, ctx.id),
     draw(view, item) {
-      if (redirect(view, item)) void ctx.host.play(item.id, item.watch?.position_s ?? 0)
+      if (redirect(view, item)) playEarly(view, item)
     },
   })
 }

@@ -7,6 +7,7 @@ import { choice, type NativeContext, oneAtATime } from '../context.ts'
 import type { Text } from '../texts.ts'
 import { exportAll, importFrom, type Shelf } from './folders.ts'
 import { downloadList } from './list.ts'
+import { ServerAway } from './server.ts'
 
 const GB = 1e9
 
@@ -54,11 +55,12 @@ export async function downloadsScreen(ctx: NativeContext, opening: Promise<Shelf
   const list = h('ul', { class: 'downloads' })
   append(main, storage, buttons, status, list)
 
-  const shelf = await opening.catch(ignore)
+  const why = (failure: unknown) => (failure instanceof ServerAway ? host.t('error.network') : text('litenative.error'))
+  const shelf = await opening.catch(why)
   if (!ctx.live()) return
-  if (!shelf?.downloads.signedIn) {
+  if (typeof shelf === 'string' || !shelf.downloads.signedIn) {
     storage.remove()
-    return fill(status, text(shelf ? 'litenative.signin' : 'litenative.error'))
+    return fill(status, typeof shelf === 'string' ? shelf : text('litenative.signin'))
   }
 
   const { downloads, adapter } = shelf

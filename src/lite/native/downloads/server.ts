@@ -6,6 +6,9 @@ import type { DownloadReport } from '#offline/exchanges.ts'
 import type { OfflineDownload, OfflineRule } from '#offline/records.ts'
 import type { ScreenHost } from '../../host.ts'
 
+/** The server does not say whose downloads are asked for; they themselves are as they were. */
+export class ServerAway extends Error {}
+
 export type DownloadsServer = ReturnType<typeof downloadsServer>
 
 /** What the downloads ask of the server. Unless it says otherwise, a call that fails answers nothing. */
@@ -20,8 +23,9 @@ export function downloadsServer(call: ScreenHost['call']) {
     id: async () => (await json<ServerMeta>('/meta'))?.instance_id ?? '',
     /** Empty when none is selected. Fails when the server cannot say, which must not be taken for that. */
     async profile(): Promise<string> {
-      const answer = await call('/profiles')
-      if (answer.status >= 500 || answer.status === 429) throw new Error(`profiles: HTTP ${answer.status}`)
+      const answer = await call('/profiles').catch(ignore)
+      if (!answer || answer.status >= 500 || answer.status === 429)
+        throw new ServerAway(`profiles: HTTP ${answer?.status ?? 0}`)
       const list: ProfileList | undefined = answer.ok ? await answer.json() : undefined
       return list?.items.find(({ selected }) => selected)?.id ?? ''
     },

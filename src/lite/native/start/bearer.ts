@@ -8,6 +8,8 @@ export interface Bearer {
   fetch: typeof fetch
   token(): string | undefined
   imageGrant(): string | undefined
+  /** Before what cannot be repeated with a new token. Fails while the shell cannot renew it. */
+  freshen(): Promise<void>
 }
 
 /** Signs the requests to a server's API with the token that the shell keeps, and hands it the tokens of a sign-in. */
@@ -52,18 +54,23 @@ export function bearerFetch(
     return renewed ? send(input, init, renewed) : answer
   }
 
+  function keep(given: Credentials): void {
+    current = given
+    pending = Promise.resolve(given)
+  }
+
   async function keepSignIn(answer: Response): Promise<void> {
     const { status, sign_in }: DeviceCodePoll = await answer.clone().json()
     const tokens = status === 'approved' && sign_in?.tokens
     if (!tokens) return
     await session.signIn(tokens)
-    current = { token: tokens.access_token, image_grant: tokens.image_grant }
-    pending = Promise.resolve(current)
+    keep({ token: tokens.access_token, image_grant: tokens.image_grant })
   }
 
   return {
     token: () => current?.token,
     imageGrant: () => current?.image_grant,
+    freshen: async () => keep(await session.credentials()),
     async fetch(input, init) {
       const address = input instanceof Request ? input.url : String(input)
       if (!address.startsWith(`${root}${API}/`)) return plain(input, init)
