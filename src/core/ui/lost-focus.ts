@@ -112,8 +112,10 @@ function findPlace({ control, rows, around, x, y, path }: Spot): void {
     const middle = middleOf(element)
     return Math.abs(middle.y - y) + 0.01 * Math.abs(middle.x - x)
   }
+  // What could go no further leaves the focus to its other half; after a removal that would act on another row.
+  const stops = isThere(control) ? `${HARMLESS}, [data-pair]:not(:disabled)` : HARMLESS
   function focusIn(place: HTMLElement): boolean {
-    const [nearest] = [...place.querySelectorAll<HTMLElement>(HARMLESS)]
+    const [nearest] = [...place.querySelectorAll<HTMLElement>(stops)]
       .filter((each) => each.getClientRects().length > 0)
       .sort((a, b) => distance(a) - distance(b))
     // Who pressed with a finger or a mouse stays where they are.
@@ -128,8 +130,8 @@ function findPlace({ control, rows, around, x, y, path }: Spot): void {
     return
   }
   const places = around.filter((each) => isThere(each) && document.body.contains(each) && each !== document.body)
-  // Outside all of them stands a bar, or a whole screen, and the next one says itself where it starts.
-  if (!places[0]?.closest(BOUNDS)) return
+  // A bar beside the screen, or the whole screen, leaves it to what comes next.
+  if (places[0]?.matches('#app') || places[0]?.querySelector('main')) return
   for (const place of places) {
     if (focusIn(place)) return
     if (!place.matches(BOUNDS) && place !== places.at(-1)) continue

@@ -64,7 +64,8 @@ test('a removal keeps the focus while it runs and can be repeated; an empty home
     ['Could not remove this title. Try again.'],
     [204],
   ])
-  press('Enter')
+  // Without another key in between it would be the second half of a double press.
+  press('Shift', 'Enter')
   await pass(100)
   expect([focused(), textsOf('.notice')]).toEqual(['Rail', ['Nothing to show yet. Open Films or Series to start.']])
 })
