@@ -61,3 +61,27 @@ it('a remote orders a list and takes titles off it and off the watchlist', async
   await tv.getByText('11 titles').waitFor()
   await focusIsOn(tv.getByRole('button', { name: /from the watchlist$/ }).first())
 })
+
+it('a child on an administrator’s account manages nobody', async ({ visit }) => {
+  const page = await visit({ as: 'anna@orvan.test' })
+  const ask = async (method: 'get' | 'patch' | 'post', path: string, data?: object) => {
+    const answer = await page.request[method](`api/v1/${path}`, { data })
+    expect(answer.ok()).toBe(true)
+    return answer
+  }
+  const { items } = await (await ask('get', 'profiles')).json()
+  await ask('patch', `profiles/${items[0].id}`, { pin: '1234', current_password: 'harbour lights' })
+  const kid = await (
+    await ask('post', 'profiles', { name: 'Kid', color: '#ffe58f', kids: true, rating_cap: '6+' })
+  ).json()
+  await ask('post', `profiles/${kid.id}/select`, {})
+
+  for (const path of ['sharing', 'admin?tab=people']) {
+    await page.goto(path)
+    await page.getByText('A kids profile cannot manage the server').waitFor()
+    expect(await page.locator('main').getByRole('button').count()).toBe(0)
+  }
+  const navigation = page.getByRole('navigation', { name: 'Main navigation' })
+  await navigation.getByRole('link', { name: 'Lists' }).waitFor()
+  expect(await navigation.getByRole('link', { name: /^(Sharing|Administration)$/ }).count()).toBe(0)
+})

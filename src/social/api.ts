@@ -42,8 +42,8 @@ export const socialApi = (client: ApiClient<SocialExchanges & PublicPageExchange
   createList: (title: string, visibility: ListVisibility) =>
     call(client.POST('/me/lists', { body: { title, visibility } })),
   list: (list_id: string) => call(client.GET('/lists/{list_id}', { params: { path: { list_id } } })),
-  updateList: (list_id: string, patch: ListPatch) =>
-    call(client.PATCH('/lists/{list_id}', { params: { path: { list_id } }, body: patch })),
+  updateList: (list_id: string, patch: ListPatch, keepalive = false) =>
+    call(client.PATCH('/lists/{list_id}', { params: { path: { list_id } }, body: patch, keepalive })),
   deleteList: (list_id: string) => callToRemove(client.DELETE('/lists/{list_id}', { params: { path: { list_id } } })),
   addToList: (list_id: string, item_id: string) =>
     call(client.PUT('/lists/{list_id}/items/{item_id}', { params: { path: { list_id, item_id } } })),

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
@@ -32,6 +32,23 @@ async function renameMia() {
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   return { ...screen, onclose }
 }
+
+test('a profile with a PIN is deleted only with a proof', async () => {
+  await i18n.ensure('profiles', 'server')
+  const other = { ...mia, id: 'o', selected: true }
+  const locked = { ...mia, has_pin: true }
+  profileState.set({ items: [other, locked], max: 5 })
+  const sent = answerApi({ 'DELETE /profiles/m': undefined, 'GET /profiles': { items: [other], max: 5 } })
+  const onclose = vi.fn()
+  await render(ProfileEditor, { profile: locked, onclose })
+  await page.getByRole('button', { name: 'Delete profile' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.element(page.getByRole('dialog', { name: "Confirm it's you" })).toBeVisible()
+  expect(sent).toEqual([])
+  await userEvent.keyboard('2468{Enter}')
+  await vi.waitFor(() => expect(onclose).toHaveBeenCalledOnce())
+  expect(sent[0]?.headers.get('X-Orvan-Profile-Pin')).toBe('2468')
+})
 
 test('a change is saved even when the list cannot be read afterwards', async () => {
   vi.spyOn(console, 'error').mockReturnValue()

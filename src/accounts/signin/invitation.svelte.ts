@@ -1,4 +1,4 @@
-import { ApiError, type Message } from '#core/api/client.ts'
+import { ApiError, hasCode, type Message } from '#core/api/client.ts'
 import { errorMessage, fieldErrors } from '#core/api/present.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
@@ -8,11 +8,14 @@ import { holdFocus } from '#core/ui/in-place.ts'
 import { authApi } from '../api/auth.ts'
 import { recoveryApi } from '../api/recovery.ts'
 import type { InviteLanding, SignInReply } from '../records.ts'
-import { authErrorMessage, checkEmail, isUnauthorized, stripSpaces } from './checks.ts'
+import { authErrorMessage, checkEmail, stripSpaces } from './checks.ts'
+import { handover } from './handover.ts'
 import { oidcErrorMessage } from './providers.ts'
 
 /** Keeps the token through a reload and the way back from a provider. */
 const INVITE_KEY = 'orvan.invite'
+/** Phones drop the tab while people look into their mailbox for the code. */
+const SENT_KEY = 'orvan.invite.sent'
 
 const MIN_PASSWORD = 8
 
@@ -25,6 +28,9 @@ interface FieldMessages {
 /** The invitation does not exist, is over, or is somebody else's. */
 const isRefused = (error: unknown) => error instanceof ApiError && [403, 404, 410].includes(error.status)
 
+/** The server may have done it all the same. */
+const isLost = (error: unknown) => !(error instanceof ApiError) || error.status === 0 || error.status >= 500
+
 /** One invitation, from its link to the new account. */
 export class Invitation {
   landing = $state.raw<InviteLanding>()
@@ -33,24 +39,25 @@ export class Invitation {
   /** The server did not say anything about the invitation, so another try may show it. */
   unread = $state(false)
   failure = $state.raw<Message>()
-  email = $state('')
+  #sentTo = $state(perTab.get(SENT_KEY) ?? undefined)
+  sentAgain = $state(false)
+  email = $state(this.#sentTo ?? '')
   name = $state('')
   password = $state('')
   errors = $state.raw<FieldMessages>({})
   busy = $state(false)
-  /** Where the proof of the address was sent. */
-  sentTo = $state<string>()
   code = $state('')
   codeError = $state.raw<Message>()
 
   token = $state('')
-  /** The account that this page has already created: an invitation is accepted only once. */
-  #accepted: string | undefined
+  /** The address of an account that may exist: the answer that would have told was lost. */
+  #unsure: string | undefined
   #texts: Promise<unknown>
 
   constructor() {
     const given = router.query.get('token')
     const error = router.query.get('error')
+    if (given && given !== perTab.get(INVITE_KEY)) this.sentTo = undefined
     this.token = given ?? perTab.get(INVITE_KEY) ?? ''
     this.#texts = i18n.ensure('invite', 'server').catch(() => {})
     if (given) {
@@ -84,6 +91,16 @@ export class Invitation {
     this.busy = false
   }
 
+  /** Where the proof of the address was sent. */
+  get sentTo(): string | undefined {
+    return this.#sentTo
+  }
+  set sentTo(address: string | undefined) {
+    this.#sentTo = address
+    this.sentAgain = false
+    perTab.set(SENT_KEY, address)
+  }
+
   get address(): string | undefined {
     return this.landing?.email_hint ? undefined : this.email.trim()
   }
@@ -113,8 +130,7 @@ export class Invitation {
       this.landing = undefined
       this.dead = errorMessage(error)
       this.unread = false
-    } else if (isUnauthorized(error)) this.failure = { key: 'auth.error.credentials' }
-    else this.showFieldErrors(error, true)
+    } else this.showFieldErrors(error, true)
   }
 
   /** Puts the server's complaints under their fields, anything else above the form. */
@@ -134,9 +150,13 @@ export class Invitation {
     this.errors = { email: checkEmail(this.email) }
     if (this.errors.email) return
     const address = this.email.trim()
+    const again = this.sentTo !== undefined
+    this.sentAgain = false
     await this.#run(async () => {
       await recoveryApi().proveInvite(this.token, address)
       this.sentTo = address
+      this.sentAgain = again
+      if (again) i18n.want('recovery')
     })
   }
 
@@ -177,20 +197,42 @@ export class Invitation {
     if (!this.check(true)) return
     const { password } = this
     const done = await this.#run(async () => {
-      const auth = authApi()
-      this.#accepted ??= (
-        await auth.acceptInvite(this.token, {
-          ...(this.address !== undefined && { email: this.address }),
-          password,
-          display_name: this.name.trim(),
-          locale: i18n.locale,
-        })
-      ).email
-      const answer = await auth.login(this.#accepted, password)
-      if ('challenge' in answer) router.go('/signin')
-      else this.joined(answer)
+      if (this.#unsure && (await this.#signIn(this.#unsure, password))) return
+      const email = await this.#accept(password)
+      if (await this.#signIn(email, password)) return
+      Object.assign(handover, { email, joined: true })
+      router.go('/signin')
     })
     if (!done) this.password = ''
+  }
+
+  /** Answers the address of the account. */
+  async #accept(password: string): Promise<string> {
+    const { address } = this
+    try {
+      const account = await authApi().acceptInvite(this.token, {
+        ...(address !== undefined && { email: address }),
+        password,
+        display_name: this.name.trim(),
+        locale: i18n.locale,
+      })
+      return account.email
+    } catch (error) {
+      // Used by the first try, whose answer was lost.
+      if (this.#unsure && hasCode(error, 'invite_used')) return this.#unsure
+      if (isLost(error)) this.#unsure = address ?? this.landing?.email_hint
+      throw error
+    }
+  }
+
+  /** Answers whether it worked: the sign-in page says why not, and asks for a mailed code. */
+  async #signIn(email: string, password: string): Promise<boolean> {
+    const answer = await authApi()
+      .login(email, password)
+      .catch(() => undefined)
+    if (!answer || 'challenge' in answer) return false
+    this.joined(answer)
+    return true
   }
 
   joined = (answer: SignInReply): void => {

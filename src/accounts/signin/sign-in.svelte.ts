@@ -5,6 +5,7 @@ import { holdFocus } from '#core/ui/in-place.ts'
 import { authApi } from '../api/auth.ts'
 import type { CodeChallenge } from '../records.ts'
 import { authErrorMessage, checkEmail, isUnauthorized } from './checks.ts'
+import { handover } from './handover.ts'
 import { oidcErrorMessage } from './providers.ts'
 
 /** What a sign-in still asks for: a mailed link to finish, a mailed code, or patience. */
@@ -12,7 +13,7 @@ export type SignInStep = string | CodeChallenge | ApiError
 
 /** One visit of the sign-in screen, from the first letter to the session. */
 export class SignInForm {
-  email = $state('')
+  email = $state(handover.email)
   password = $state('')
   busy = $state(false)
   emailError = $state.raw<Message>()
@@ -25,7 +26,14 @@ export class SignInForm {
   passkeysOffered = $state(false)
   passkeyBusy = $state(false)
 
+  /** Comes from an invitation that has just made the account. */
+  readonly joined = handover.joined
+
   #autofill = new AbortController()
+
+  constructor() {
+    handover.joined = false
+  }
 
   async landed(code: string): Promise<void> {
     await ensureServerTexts()
@@ -95,6 +103,7 @@ export class SignInForm {
   /** The screen is left. */
   end(): void {
     this.#autofill.abort()
+    handover.email = session.status === 'signedIn' ? '' : this.email
   }
 
   #clear(): void {

@@ -31,22 +31,57 @@ test('a new password removes the passkey that was unticked, and keeps the other'
   expect(sent.at(-1)?.body).toMatchObject({ keep_methods: ['Mine'], remove_methods: ['Strange'] })
 })
 
-test('an invitation is accepted once, also when the sign-in after it must be repeated', async () => {
-  const logins = [refusal(503, 'unavailable'), signIn('sasha')]
-  const sent = answerApi({
-    'GET /invites/t': { email_hint: 's…@orvan.test' },
-    'POST /invites/t': { email: 'sasha@orvan.test' },
-    'POST /auth/password/login': () => logins.shift(),
-  })
+async function invited(answers: Parameters<typeof answerApi>[0]) {
+  const sent = answerApi({ 'GET /invites/t': { email_hint: 'sasha@orvan.test' }, ...answers })
   router.go('/invite?token=t')
   const invitation = new Invitation()
   await expect.poll(() => invitation.landing).toBeDefined()
-  const submit = () => Object.assign(invitation, { name: 'Sasha', password: 'long enough' }).signUp()
-  await submit()
+  const signUp = (password = 'long enough') => Object.assign(invitation, { name: 'Sasha', password }).signUp()
+  return { sent, invitation, signUp }
+}
+
+test.each([
+  ['fails', refusal(503, 'unavailable')],
+  ['wants a mailed code', { challenge: 'c', email: 'sasha@orvan.test' }],
+])('who has an account, but whose first sign-in %s, goes on at the sign-in page', async (_, login) => {
+  const { signUp } = await invited({
+    'POST /invites/t': { email: 'sasha@orvan.test' },
+    'POST /auth/password/login': login,
+  })
+  await signUp()
+  expect(router.path).toBe('/signin')
+  await render(Auth)
+  await expect.element(page.getByText('Your account is ready.')).toBeVisible()
+  await expect.element(page.getByLabelText('E-mail')).toHaveValue('sasha@orvan.test')
+})
+
+test.each([
+  ['is signed in', 'long enough', '/home'],
+  ['with another password goes on at the sign-in page', 'long forgotten', '/signin'],
+])('who never heard that the account was made, and tries again, %s', async (_, second, path) => {
+  const accept = [() => Promise.reject(new TypeError('lost')), () => refusal(410, 'invite_used')]
+  const { invitation, signUp } = await invited({
+    'POST /invites/t': () => accept.shift()?.(),
+    'POST /auth/password/login': ({ body }) =>
+      (body as { password: string }).password === 'long enough' ? signIn('sasha') : refusal(401, 'unauthorized'),
+  })
+  await signUp()
   expect(invitation.failure).toBeDefined()
-  await submit()
-  expect(session.account?.id).toBe('sasha')
-  expect(sent.filter(({ call }) => call === 'POST /invites/t')).toHaveLength(1)
+  await signUp(second)
+  expect(router.path).toBe(path)
+})
+
+test('the field for the mailed code is there again after a reload', async () => {
+  const answers = { 'GET /invites/t': { verify_address: true }, 'POST /invites/t/address': undefined }
+  const { invitation } = await invited(answers)
+  invitation.email = 'sasha@orvan.test'
+  await invitation.proveAddress()
+  const again = new Invitation()
+  expect(again.sentTo).toBe('sasha@orvan.test')
+  await again.proveAddress()
+  expect(again.sentAgain).toBe(true)
+  router.go('/invite?token=another')
+  expect(new Invitation().sentTo).toBeUndefined()
 })
 
 test('an invitation that could not be read is not called dead, and can be read again', async () => {

@@ -42,12 +42,16 @@ async function returnTo({ scrollY, snapshot: { turned, focused, row } }: Remembe
   }
 }
 
-/** For a screen while it is created: it is found again as it was left. Answers whether it comes back just now. */
-export function keepPlace(): boolean {
+/**
+ * For a screen while it is created: it is found again as it was left, once what makes it that long has `come`. Answers
+ * whether it comes back just now.
+ */
+export function keepPlace(come?: Promise<unknown>): boolean {
   const left = leftHere()
   onMount(() => {
-    if (left) void returnTo(left)
-    return router.onLeave(() => {
+    let open = true
+    if (left) void Promise.resolve(come).then(() => (open ? returnTo(left) : undefined))
+    const forget = router.onLeave(() => {
       const place: Place = {
         search: router.search,
         read: new Map([...parts].map(([name, note]) => [name, note()])),
@@ -57,6 +61,10 @@ export function keepPlace(): boolean {
       }
       rememberScreen(router.path, place, scrollY)
     })
+    return () => {
+      open = false
+      forget()
+    }
   })
   return left !== undefined
 }

@@ -10,6 +10,9 @@ test.each([
   ['/discover/browse/genre/film/28', 'discoverBrowse', { axis: 'genre', kind: 'film', key: '28' }],
   ['/settings/account', 'account', {}],
   ['/nowhere', 'notFound', {}],
+  ['/p/', 'public', {}],
+  ['/p/%E0%A4', 'public', {}],
+  ['/people', 'notFound', {}],
 ])('%s opens %s', (path, id, params) => {
   expect(matchRoute(path)).toMatchObject({ route: { id }, params })
 })

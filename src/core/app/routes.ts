@@ -14,6 +14,8 @@ interface Entry {
   chrome?: 'full' | 'own'
   /** Set on pages that open without a signed-in account and a chosen profile. */
   access?: 'anyone' | 'signedOut'
+  /** Closed on a kids profile, whatever its account may do. */
+  adults?: true
   /** The navigation entry that lights up. */
   section?: string
   /** Where "up" leads. */
@@ -36,7 +38,7 @@ export interface RouteMatch {
 
 const signedOutPage = { access: 'anyone', chrome: 'full' } as const
 const screens = { namespace: 'screens' } as const
-const admin = { ...screens, section: 'admin' } as const
+const admin = { ...screens, adults: true, section: 'admin' } as const
 
 const table = [
   { id: 'signin', path: '/signin', titleKey: 'screen.signin', namespace: 'auth', access: 'signedOut', chrome: 'full' },
@@ -241,7 +243,15 @@ const table = [
     section: 'lists',
     parent: 'lists',
   },
-  { id: 'sharing', path: '/sharing', titleKey: 'screen.sharing', ...screens, section: 'sharing', parent: 'home' },
+  {
+    id: 'sharing',
+    path: '/sharing',
+    titleKey: 'screen.sharing',
+    ...screens,
+    adults: true,
+    section: 'sharing',
+    parent: 'home',
+  },
 
   { id: 'who', path: '/who', titleKey: 'screen.who', namespace: 'profiles', chrome: 'full' },
   {
@@ -342,7 +352,9 @@ export function matchRoute(path: string): RouteMatch {
     const params = matchPattern(route.path, path)
     if (params) return { route, params }
   }
-  return { route: notFound, params: {} }
+  // Whoever has half a public link has no account: signing in would not help.
+  const half = /^\/p(\/|$)/.test(path) ? routeById('public') : undefined
+  return { route: half ?? notFound, params: {} }
 }
 
 export const routeById = (id: string | undefined): Route | undefined => routes.find((route) => route.id === id)

@@ -1,5 +1,5 @@
 import { on } from 'svelte/events'
-import { settled } from '../app/milestones.ts'
+import { nextSettled, settled } from '../app/milestones.ts'
 import { activeProfile } from '../app/profiles.svelte.ts'
 import { session } from '../app/session.svelte.ts'
 import { startWithAsyncStop } from '../plain/service-tools.ts'
@@ -13,10 +13,17 @@ const mayNotify = () =>
 export function startServices(): void {
   const signIn = $derived(session.status === 'signedIn' ? session.signIn : undefined)
 
+  // Everybody waits for the screen after a sign-in, and nobody for these.
+  let arrived = $state<string>()
   $effect(() => {
-    if (!signIn) return
+    const arriving = signIn
+    if (arriving && activeProfile.status === 'ready') void nextSettled().then(() => (arrived = arriving))
+  })
+  const served = $derived(arrived === signIn ? signIn : undefined)
+
+  $effect(() => {
+    if (!served) return
     return startWithAsyncStop(async () => {
-      await settled
       const [{ hub }, { startDevices, reportCapabilities }] = await untilLoaded(() =>
         Promise.all([import('../hub/hub.svelte.ts'), features.devices()]),
       )
@@ -30,19 +37,15 @@ export function startServices(): void {
   })
 
   $effect(() => {
-    if (!signIn) return
-    return startWithAsyncStop(async () => {
-      await settled
-      return (await untilLoaded(features.protectionReminder)).mountProtectionReminder()
-    })
+    if (!served) return
+    return startWithAsyncStop(async () => (await untilLoaded(features.protectionReminder)).mountProtectionReminder())
   })
 
   $effect(() => {
-    if (!signIn) return
-    return startWithAsyncStop(async () => {
-      await settled
-      return (await untilLoaded(() => import('../updates/server-watch.ts'))).startServerWatch()
-    })
+    if (!served) return
+    return startWithAsyncStop(async () =>
+      (await untilLoaded(() => import('../updates/server-watch.ts'))).startServerWatch(),
+    )
   })
 
   // The browser takes its time to answer, and the permission may be granted while the page is open.

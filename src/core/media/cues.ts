@@ -66,7 +66,7 @@ function dialogueText(text: string): string {
   let drawing = false
   for (const part of [...text.slice(0, end).split(/(\{[^}]*\})/), text.slice(end)]) {
     if (part.startsWith('{') && part.endsWith('}')) {
-      const scale = part.match(/\\p\d+/g)?.at(-1)
+      const scale = part.match(/\\p\d+/g)?.pop()
       if (scale) drawing = scale !== '\\p0'
     } else if (!drawing) words += part
   }

@@ -6,6 +6,7 @@ import { features, type ScreenLoader } from './features.ts'
 export const plain = (load: () => Promise<{ default: Component }>): ScreenLoader => load as unknown as ScreenLoader
 
 const notFound = plain(() => import('./NotFound.svelte'))
+export const adultsOnly = plain(() => import('./AdultsOnly.svelte'))
 
 let home: ReturnType<ScreenLoader> | undefined
 

@@ -30,6 +30,7 @@ function register(element: HTMLElement, options: FocusOptions) {
     id,
     group,
     aside,
+    field: isTextEntry(element) && !element.matches('[type=range]'),
     rect() {
       const whole = layoutRect(element)
       if (byCorner) return { ...whole, width: Math.min(whole.width, EDGE_PX), height: Math.min(whole.height, 1) }

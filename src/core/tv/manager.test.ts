@@ -19,11 +19,12 @@ function page() {
   const manager = new FocusManager()
   const state = { focused: '', pressed: [] as string[] }
   const off = new Set<string>()
-  const add = (id: string, place: Rect, { group = 'main', aside = false, hidden = false } = {}) =>
+  const add = (id: string, place: Rect, { group = 'main', aside = false, hidden = false, field = false } = {}) =>
     manager.register({
       id,
       group,
       aside,
+      field,
       rect: () => place,
       outOfSight: () => hidden,
       focus: () => {
@@ -58,6 +59,18 @@ describe('arrows', () => {
     expect(go('right', 'right')).toBe('a2')
     expect(manager.move('right')).toBe(false)
     expect(go('down')).toBe('b2')
+  })
+
+  test.each([
+    ['a field', true, 'save'],
+    ['a slider', false, 'cancel'],
+  ])('lead from %s to the button that it is followed by', (_, field, next) => {
+    const { manager, go, add } = page()
+    add('wide', rect(0, 0, 600, 50), { field })
+    add('save', rect(0, 100, 150, 50))
+    add('cancel', rect(170, 100, 150, 50))
+    manager.focusItem('wide')
+    expect(go('down')).toBe(next)
   })
 
   test('come back to where a group was left', () => {

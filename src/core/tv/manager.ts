@@ -13,6 +13,8 @@ export interface FocusItem {
   group: string
   /** Never the first pick of its group. */
   aside: boolean
+  /** A field of a form: what comes next begins at its edge, with the button that sends the form. */
+  field?: boolean
   rect(): Rect
   /** The row it stands in has been scrolled past it. */
   outOfSight?(): boolean
@@ -32,18 +34,19 @@ interface Span {
 
 const acrossPage = ({ left, width }: Rect): Span => ({ start: left, size: width })
 const downPage = ({ top, height }: Rect): Span => ({ start: top, size: height })
+const edge = ({ start }: Span) => start
 const centre = ({ start, size }: Span) => start + size / 2
 const gap = (a: Span, b: Span) => Math.max(0, b.start - a.start - a.size, a.start - b.start - b.size)
 
 /** How far away a control is for someone pressing an arrow; nothing when it does not lie clearly in that direction. */
-export function moveScore(from: Rect, to: Rect, direction: Direction): number | undefined {
+export function moveScore(from: Rect, to: Rect, direction: Direction, place = centre): number | undefined {
   const sideways = direction === 'left' || direction === 'right'
   const sign = direction === 'right' || direction === 'down' ? 1 : -1
   const [along, cross] = sideways ? [acrossPage, downPage] : [downPage, acrossPage]
   const [a, b] = [along(from), along(to)]
   if ((centre(b) - centre(a)) * sign <= Math.min(a.size, b.size) / 2) return
   const [c, d] = [cross(from), cross(to)]
-  return gap(a, b) + 2 * gap(c, d) + 0.01 * Math.abs(centre(d) - centre(c))
+  return gap(a, b) + 2 * gap(c, d) + 0.01 * Math.abs(place(d) - place(c))
 }
 
 /** Buttons of one bar stand no further apart. */
@@ -198,11 +201,12 @@ export class FocusManager {
 
   #nextTo(from: Placed, candidates: Placed[], direction: Direction): FocusItem | undefined {
     const sideways = direction === 'left' || direction === 'right'
+    const place = from.item.field && !sideways ? edge : centre
     const scored: { item: FocusItem; score: number }[] = []
     /** On another line, and above or below, a mere extra, or hidden in a row that was scrolled: not beside anything. */
     const notBeside = new Set<FocusItem>()
     for (const { item, rect } of candidates) {
-      const score = item === from.item ? undefined : moveScore(from.rect, rect, direction)
+      const score = item === from.item ? undefined : moveScore(from.rect, rect, direction, place)
       if (score === undefined) continue
       scored.push({ item, score })
       if (!sideways || gap(downPage(from.rect), downPage(rect)) === 0) continue

@@ -56,6 +56,15 @@ test('visibilities are sent one after another, and the share section follows the
   expect(screen.changes()).toEqual([{ visibility: 'public' }, { visibility: 'private' }])
 })
 
+test('a visibility that waits for its turn goes out when the page is left', async () => {
+  const { store, changes } = await load({ 'PATCH /lists/l': () => new Promise(() => {}) })
+  void store.pick('public')
+  void store.pick('private')
+  await expect.poll(changes).toEqual([{ visibility: 'public' }])
+  dispatchEvent(new Event('pagehide'))
+  await expect.poll(changes).toEqual([{ visibility: 'public' }, { visibility: 'private' }])
+})
+
 test('a link waits for the visibility that was picked before it, so the chip tells what is stored', async () => {
   const picked = deferred<object>()
   const screen = await open({

@@ -46,7 +46,16 @@ export class OpenList {
   async pick(visibility: ListVisibility): Promise<void> {
     const picked = { visibility }
     this.#picked = picked
+    // Its turn would never come, and a list that was published for a moment would stay public.
+    const onLeave = () => {
+      if (this.#picked === picked)
+        socialApi()
+          .updateList(this.#id, picked, true)
+          .catch(() => {})
+    }
+    addEventListener('pagehide', onLeave)
     await this.#save(() => this.#update(picked))
+    removeEventListener('pagehide', onLeave)
     if (this.#picked === picked) this.#picked = undefined
   }
 

@@ -157,6 +157,26 @@ test('the player loads nothing from elsewhere, and reads subtitles without an ac
   await expect.element(block.getByLabelText('Audio')).toHaveTextContent('Russian')
 })
 
+test('leaving the page closes the player, which frees its place on the server', async () => {
+  const audio_tracks = [{ index: 1, codec: 'aac', channels: 2, language: 'ru', delivery: 'direct', selected: true }]
+  vi.spyOn(MediaAdapter.prototype, 'load').mockResolvedValue()
+  const { sent, show } = link({ guest: () => ({ key: 'key' }), 'play/e1': () => aPlan({ url: 'm/g/a', audio_tracks }) })
+  const block = await show()
+  await block.press('Watch')
+  await expect.element(block.getByLabelText('Audio')).toBeVisible()
+  dispatchEvent(new Event('pagehide'))
+  await expect.poll(() => sent.at(-1)).toMatchObject({ call: 'play/e1/stop', request: { keepalive: true } })
+  await expect.element(block.getByRole('button', { name: 'Watch' })).toBeVisible()
+})
+
+test('half a link asks nobody, and says that it does not work', async () => {
+  const sent = answerApi({})
+  router.go('/p/')
+  const page = await render(PublicPage, { route: router.route })
+  await expect.element(page.getByRole('heading', { name: 'This link no longer works' })).toBeVisible()
+  expect(sent).toEqual([])
+})
+
 test.each([
   ['is dropped', 'dead', ''],
   ['leaves the one that another tab stored meanwhile', 'new', 'new'],

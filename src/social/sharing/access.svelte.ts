@@ -41,8 +41,8 @@ export const loadSharing = (admin: boolean): Promise<AccessView> => (admin ? loa
 export class Access {
   readonly reading = new Reading(() => loadSharing(this.admin))
   readonly attempt = new Attempt(sharingRefusal)
-  /** The new link of a renewed invite, until it has been shown. */
-  renewed = $state.raw<InviteCreated>()
+  /** New links that no sheet was there to show: of renewed invites, and of those whose sheet was closed too soon. */
+  unseen = $state.raw<InviteCreated[]>([])
 
   constructor(readonly admin: boolean) {}
 
@@ -70,12 +70,16 @@ export class Access {
       const created = await sharingApi().invite(renewalOf(old))
       this.invited(created.invite)
       await this.#revoke(old)
-      this.renewed = created
+      this.showLater(created)
     })
   }
 
-  renewalShown(): void {
-    this.renewed = undefined
+  showLater(created: InviteCreated): void {
+    this.unseen = [...this.unseen, created]
+  }
+
+  seen(created: InviteCreated): void {
+    this.unseen = this.unseen.filter((each) => each !== created)
   }
 
   invited(invite: InviteRecord): void {

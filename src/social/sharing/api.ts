@@ -1,7 +1,7 @@
 import type { Account, Share } from '#accounts/records.ts'
 import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
+import type { CursorPage } from '#core/api/records.ts'
 import type { LibraryExchanges } from '#library/exchanges.ts'
-import type { LibraryItem } from '#library/records.ts'
 import type { SharingExchanges } from './exchanges.ts'
 import type { InviteRequest, TemplateBody, UserRole } from './records.ts'
 
@@ -11,13 +11,27 @@ type Exchanges = SharingExchanges &
 const PAGE = 100
 const COLLECTIONS_PAGE = 60
 
-const paged = (cursor?: string) => ({ params: { query: { limit: PAGE, cursor } } })
+const paged = (cursor: string | undefined, limit = PAGE) => ({ params: { query: { limit, cursor } } })
 const account = (account_id: string) => ({ params: { path: { account_id } } })
 const invite = (invite_id: string) => ({ params: { path: { invite_id } } })
 
+/** For what must be complete: who or what is not listed could be neither opened nor closed. */
+async function everyPage<T extends { id: string }>(
+  read: (cursor: string | undefined) => Promise<CursorPage<T>>,
+): Promise<{ items: T[] }> {
+  const found = new Map<string, T>()
+  let cursor: string | undefined
+  do {
+    const page = await read(cursor)
+    for (const item of page.items) found.set(item.id, item)
+    cursor = page.next_cursor
+  } while (cursor)
+  return { items: [...found.values()] }
+}
+
 /** The other accounts of the server, what they may open, and invites. */
 export const sharingApi = (client: ApiClient<Exchanges> = api()) => ({
-  people: (cursor?: string) => call(client.GET('/admin/users', paged(cursor))),
+  people: () => everyPage((cursor) => call(client.GET('/admin/users', paged(cursor)))),
   suspend: (id: string) => call(client.POST('/admin/users/{account_id}/suspend', account(id))),
   unsuspend: (id: string) => call(client.POST('/admin/users/{account_id}/unsuspend', account(id))),
   restoreSignIn: (id: string) => call(client.POST('/admin/users/{account_id}/restore-sign-in', account(id))),
@@ -39,23 +53,13 @@ export const sharingApi = (client: ApiClient<Exchanges> = api()) => ({
 
   inviteSettings: () => call(client.GET('/admin/invite-settings')),
   setInviteSettings: (on: boolean) => call(client.PUT('/admin/invite-settings', { body: { members_may_invite: on } })),
-  allInvites: (cursor?: string) => call(client.GET('/admin/invites', paged(cursor))),
+  allInvites: () => everyPage((cursor) => call(client.GET('/admin/invites', paged(cursor)))),
   revokeAny: (id: string) => callToRemove(client.DELETE('/admin/invites/{invite_id}', invite(id))),
-  myInvites: (cursor?: string) => call(client.GET('/me/invites', paged(cursor))),
+  myInvites: () => everyPage((cursor) => call(client.GET('/me/invites', paged(cursor)))),
   revokeMine: (id: string) => callToRemove(client.DELETE('/me/invites/{invite_id}', invite(id))),
   invite: (body: InviteRequest) => call(client.POST('/me/invites', { body })),
 
   me: () => call(client.GET('/me')),
   libraries: () => call(client.GET('/libraries')),
-  /** Every page of them: one that is not listed could be neither opened nor closed. */
-  async collections(): Promise<{ items: LibraryItem[] }> {
-    const found = new Map<string, LibraryItem>()
-    let cursor: string | undefined
-    do {
-      const page = await call(client.GET('/collections', { params: { query: { limit: COLLECTIONS_PAGE, cursor } } }))
-      for (const item of page.items) found.set(item.id, item)
-      cursor = page.next_cursor
-    } while (cursor)
-    return { items: [...found.values()] }
-  },
+  collections: () => everyPage((cursor) => call(client.GET('/collections', paged(cursor, COLLECTIONS_PAGE)))),
 })

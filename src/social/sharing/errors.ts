@@ -17,4 +17,10 @@ export function emailRefusal(error: unknown): Message {
   return { key: taken ? 'sharing.email.taken' : 'sharing.email.invalid' }
 }
 
+/** An invite carries more than an address, which may be what is refused. */
+export const inviteRefusal = (error: unknown): Message =>
+  error instanceof ApiError && error.fields.some(({ field }) => field === '/email')
+    ? emailRefusal(error)
+    : sharingRefusal(error)
+
 export const isForbidden = (error: unknown): boolean => error instanceof ApiError && error.status === 403

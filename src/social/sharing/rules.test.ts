@@ -3,7 +3,7 @@ import { isOnline, sortPeople } from '#accounts/people.ts'
 import { ApiError, type FieldError } from '#core/api/errors.ts'
 import { nothingShare } from '../shares.ts'
 import { capChip, shareChips } from './chips.ts'
-import { emailRefusal } from './errors.ts'
+import { emailRefusal, inviteRefusal } from './errors.ts'
 import { renewalOf } from './invites.ts'
 import type { AdminUser, InviteRecord } from './records.ts'
 
@@ -62,4 +62,9 @@ test.each([
   [refused(422, 'validation_failed'), 'email.invalid'],
 ])('%s is worded as %s', (error, key) => {
   expect(emailRefusal(error).key).toBe(`sharing.${key}`)
+})
+
+test('an invite is refused for its address only where the server says so', () => {
+  const about = (field: string) => inviteRefusal(refused(422, 'validation_failed', [{ field, code: 'taken' }])).key
+  expect([about('/email'), about('/share')]).toEqual(['sharing.email.taken', 'sharing.error.generic'])
 })

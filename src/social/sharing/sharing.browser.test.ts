@@ -33,7 +33,8 @@ const made = { invite: invite('new'), url: 'https://x.test/invite?token=t', toke
 
 async function open(role: Account['role'], answers: Parameters<typeof answerApi>[0] = {}) {
   const sent = answerApi({
-    'GET /admin/users?limit=100': { items: [user('bob', { share }), user('me', { role: 'admin' }), user('eve')] },
+    'GET /admin/users?limit=100': { items: [user('bob', { share }), user('me', { role: 'admin' })], next_cursor: 'n' },
+    'GET /admin/users?limit=100&cursor=n': { items: [user('eve')] },
     'GET /admin/invites?limit=100': { items: [invite('old'), { ...invite('used'), status: 'used' }] },
     'GET /admin/invite-settings': { members_may_invite: false },
     'GET /admin/sharing-templates': { items: [{ id: 't1', name: 'Family', share }] },
@@ -115,6 +116,42 @@ test('a renewed invite is listed even when the old one cannot be revoked, and el
   await expect.poll(() => document.activeElement?.tagName).toBe('LI')
   await screen.press('Invite')
   await expect.element(screen.getByRole('dialog', { name: 'New invite' })).toBeVisible()
+})
+
+test('an invite whose sheet was closed too soon still shows its link, after the sheet that is open by then', async () => {
+  const answer = deferred<typeof made>()
+  const screen = await open('admin', { 'POST /me/invites': () => answer.promise })
+  await screen.press('Invite')
+  await screen.press('Create invite')
+  await screen.press('Cancel')
+  await screen.press('Manage eve')
+  answer.resolve(made)
+  await expect.poll(screen.invites).toEqual(['new', 'old'])
+  await expect.element(screen.getByRole('dialog', { name: 'eve' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(screen.getByLabelText('Invite link')).toHaveValue(made.url)
+  await screen.press('Done')
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
+})
+
+test('members revoke their invites themselves', async () => {
+  const screen = await open('member', {
+    'GET /me': { id: 'me' },
+    'GET /me/invites?limit=100': { items: [invite('old')] },
+    'DELETE /me/invites/old': undefined,
+  })
+  await screen.press('Revoke the invite for old@x.test')
+  await expect.poll(screen.invites).toEqual([])
+  expect(screen.changes()).toEqual([['DELETE /me/invites/old', undefined]])
+})
+
+test('a member without a share starts with nothing opened', async () => {
+  const screen = await open('admin', { 'PUT /admin/users/eve/share': ({ body }) => body })
+  await screen.press('Manage eve')
+  await screen.press('Films')
+  await screen.press('Save access')
+  await expect.element(screen.getByText('Saved', { exact: true })).toBeVisible()
+  expect(screen.changes()).toEqual([['PUT /admin/users/eve/share', { ...nothingShare, libraries: ['films'] }]])
 })
 
 test('saving a share changes what was pressed and sends the rest back as it came', async () => {
