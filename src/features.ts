@@ -73,6 +73,7 @@ provideFeatures({
   miniPlayer: () => import('./playback/video/mini/MiniPlayer.svelte'),
   restorePlayback: () => import('./playback/restore.ts'),
   musicHost: () => import('./playback/music/bar/MusicHost.svelte'),
+  music: async () => (await import('./playback/music.ts')).music,
   musicEngine: () => import('./playback/music/engine/engine.ts'),
   downloadsScreen: () => import('./offline/downloads/Downloads.svelte'),
   offlineShelf: () => import('./library/shelf/Shelf.svelte'),

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Device } from '#accounts/records.ts'
 import { type ServerMeta, serverMeta } from '#core/app/meta.svelte.ts'
 import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { pickedFolder } from '#core/platform/browser/folder.ts'
+import { writeFile } from '#core/platform/browser/handles.ts'
 import { browserPlatform } from '#core/platform/browser/platform.ts'
 import { shellPlatform } from '#core/platform/native-platform.ts'
 import { bytesOf } from '#core/platform/storage/bytes.ts'
@@ -14,8 +16,10 @@ import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { schemaTooNew } from '#core/updates/prompt.ts'
 import { exportToFolder } from './export.ts'
+import { Deletions } from './manager/deletions.ts'
+import { Owner } from './manager/owner.svelte.ts'
 import { OfflineManager } from './offline.svelte.ts'
-import type { OfflineDownload, OfflineJob, OfflineSyncRequest } from './records.ts'
+import type { DownloadRecord, OfflineDownload, OfflineJob, OfflineSyncRequest } from './records.ts'
 import { downloadRecord } from './testing.ts'
 
 vi.mock('#core/updates/prompt.ts', () => ({ startUpdates: vi.fn(), schemaTooNew: vi.fn(), outdated: vi.fn() }))
@@ -47,7 +51,7 @@ const managers: OfflineManager[] = []
 
 beforeEach(() => {
   vi.mocked(shellPlatform).mockResolvedValue(undefined)
-  session.signedIn({ session_id: 'one' } as Account)
+  session.signedIn({ id: 'anna', session_id: 'one' } as Account)
   serverMeta.meta = { instance_id: 's' } as ServerMeta
   choose('a')
 })
@@ -294,7 +298,78 @@ describe('a download', () => {
   })
 })
 
+describe('a download that stands still', () => {
+  test('for lack of space is not started by a poll', async () => {
+    const { offline, server, sent, polled } = await setUp()
+    offline.close()
+    server.held = [{ item_id: 'f', job: readyJob() }]
+    const fields = { key: 'a/s/f', file: 'a/s/f', itemId: 'f', profileId: 'a', serverId: 's' }
+    const full = downloadRecord({ ...fields, state: 'paused', reason: 'no_space' })
+    await downloadsTable(await openOfflineDb(indexedDB)).put(full)
+    const page = await openPage(sent)
+    await polled(page)
+    expect([page.find('f')?.reason, server.fetches]).toEqual(['no_space', 0])
+  })
+
+  test('since the server could not prepare it is prepared anew when it is resumed', async () => {
+    const { offline, answers, server, reaches } = await setUp()
+    const prepare = answers['POST /offline/downloads']
+    answers['POST /offline/downloads'] = () => {
+      server.held = [{ item_id: 'f', job: { state: 'failed', progress: 0, spec } }]
+      return { items: server.held }
+    }
+    await offline.download(card, 'phone')
+    await reaches({ state: 'failed', reason: 'gone' })
+    answers['POST /offline/downloads'] = prepare
+    await offline.resume('f')
+    await reaches({ state: 'ready' })
+  })
+})
+
+test('the newest come first, but the episodes of a series in their order; those of a deleted profile go', async () => {
+  const { offline, sent } = await setUp()
+  offline.close()
+  const table = downloadsTable(await openOfflineDb(indexedDB))
+  const put = (itemId: string, createdAt: number, more: Partial<DownloadRecord> = {}) =>
+    table.put(downloadRecord({ key: itemId, file: itemId, itemId, createdAt, profileId: 'a', serverId: 's', ...more }))
+  const episode = (season: number, number: number) => ({ seriesId: 'tide', season, episode: number })
+  await put('old', 1)
+  await put('2x1', 2, episode(2, 1))
+  await put('1x1', 3, episode(1, 1))
+  await put('1x2', 4, episode(1, 2))
+  await put('new', 5)
+  await put('gone', 6, { profileId: 'b' })
+  const page = await openPage(sent)
+  expect(page.items.map(({ itemId }) => itemId)).toEqual(['new', '1x1', '1x2', '2x1', 'old'])
+
+  // Of another account, it may come back.
+  await page.refresh()
+  expect(page.all).toHaveLength(6)
+  profileState.set({ items: [{ id: 'a', selected: true }, { id: 'b' }] as Profile[], max: 5 })
+  page.wake()
+  choose('a')
+  page.wake()
+  await expect.poll(() => page.all).toHaveLength(5)
+})
+
 describe('a deletion', () => {
+  test('holds up a new download only while it is on its way', async () => {
+    const answer = deferred()
+    const sent = answerApi({ 'DELETE /offline/downloads/x': () => answer.promise, 'DELETE /offline/downloads/y': {} })
+    const deletions = new Deletions(new Owner())
+    for (const itemId of ['x', 'y']) deletions.queueDelete('a', itemId)
+    const all = deletions.sendDeletes()
+    const sentBefore = deletions.supersede(
+      'a',
+      async () => sent.map(({ call }) => call),
+      () => [],
+    )
+    answer.resolve()
+    expect(await sentBefore).toEqual(['DELETE /offline/downloads/x'])
+    await all
+    expect(deletions.deletes()).toEqual([])
+  })
+
   test('waits for the server, and is called off by a new download', async () => {
     const { offline, answers, sent, downloaded, polled } = await setUp({
       'DELETE /offline/downloads/f': refusal(500, 'internal'),
@@ -353,6 +428,21 @@ describe('what was watched', () => {
     expect(offline.waiting).toBe(0)
   })
 
+  test('stays until the server has taken it', async () => {
+    const { offline, answers, sent } = await setUp()
+    const takes = [{ itemId: 'one' }, { itemId: 'two' }]
+    answers['POST /offline/sync'] = ({ body }) => {
+      const { ops } = body as OfflineSyncRequest
+      return { results: ops.filter(({ item_id }) => item_id === takes[0]?.itemId), removed: [] }
+    }
+    dispatchEvent(new Event('offline'))
+    for (const { itemId } of takes) offline.queue({ kind: 'watched', itemId })
+    await expect.poll(() => offline.waiting).toBe(2)
+    dispatchEvent(new Event('online'))
+    await expect.poll(() => offline.waiting).toBe(1)
+    expect(bodies<OfflineSyncRequest>(sent, 'POST /offline/sync').at(-1)?.ops).toMatchObject([{ item_id: 'two' }])
+  })
+
   test('is answered for the profile that asked, never for the one chosen meanwhile', async () => {
     const { offline, answers, downloaded, sent } = await setUp()
     await downloaded()
@@ -398,6 +488,30 @@ test('without a sign-in the last profile’s downloads and rules are there', asy
   expect([later.find('f')?.state, later.ruleFor('tide'), later.rulesStale]).toEqual(['ready', rule, true])
 })
 
+test('a rule that is removed from another device stays on this one', async () => {
+  const { offline, sent } = await setUp({
+    'GET /offline/rules': { items: [rule] },
+    'DELETE /offline/rules/tide?target_device_id=phone': undefined,
+  })
+  await offline.loadRules()
+  await offline.removeRule('tide', { id: 'phone' } as Device)
+  expect([count(sent, 'DELETE /offline/rules/tide?target_device_id=phone'), offline.ruleFor('tide')]).toEqual([1, rule])
+})
+
+test('a damaged download is found out by the export, and can be fetched again', async () => {
+  const disk = await (await navigator.storage.getDirectory()).getDirectoryHandle('disk', { create: true })
+  vi.stubGlobal('showDirectoryPicker', async () => disk)
+  const { offline, downloaded, reaches } = await setUp()
+  await downloaded()
+  const place = await navigator.storage.getDirectory()
+  const parts = await (await place.getDirectoryHandle('orvan-offline')).getDirectoryHandle('a%2Fs%2Ff')
+  await writeFile(parts, '00000.part', new Blob([someBytes(500, 7)]))
+  expect((await offline.exportFolder())?.items).toMatchObject([{ status: 'integrity' }])
+  expect(offline.find('f')).toMatchObject({ state: 'failed', reason: 'integrity' })
+  await offline.resume('f')
+  await reaches({ state: 'ready' })
+})
+
 test('an import is kept out of the inventory until the server has answered, and another server’s can be saved and deleted', async () => {
   const disk = await (await navigator.storage.getDirectory()).getDirectoryHandle('disk', { create: true })
   for (const id of ['s', 'elsewhere']) {
@@ -420,6 +534,11 @@ test('an import is kept out of the inventory until the server has answered, and 
   await reaches({ registered: true })
   const foreign = offline.items.find(({ itemId }) => itemId === 'g')
   expect((await offline.fileOf('g', foreign?.key))?.blob.size).toBe(500)
+  expect(offline.find('g')).toBeUndefined()
+  const copy = await offline.local('g')
+  expect(copy?.download.title).toBe('elsewhere')
+  copy?.release()
+  offline.queue({ kind: 'watched', itemId: 'g' })
   await offline.remove('g')
   await offline.sync()
   expect(offline.items).toHaveLength(1)

@@ -110,6 +110,11 @@ export class OfflineManager {
     return this.#held.find(itemId)
   }
 
+  /** What `local` would play; also an import from another server. */
+  findCopy(itemId: string): DownloadRecord | undefined {
+    return this.#held.findCopy(itemId)
+  }
+
   /** What this device plays from a file. */
   caps() {
     return fileCaps()

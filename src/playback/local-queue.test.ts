@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { albumTracks } from '#offline/albums.ts'
 import type { DownloadRecord } from '#offline/records.ts'
 import { downloadRecord } from '#offline/testing.ts'
-import { albumTracks, downloadedAlbums, localEntry, restoreOrder, shuffleAfter } from './local-queue.ts'
+import { downloadedAlbums, localEntry, restoreOrder, shuffleAfter } from './local-queue.ts'
 
 const record = (itemId: string, more: Partial<DownloadRecord> = {}): DownloadRecord =>
   downloadRecord({ key: itemId, itemId, title: itemId, kind: 'track', ...more })
@@ -11,7 +12,7 @@ const ids = (records: DownloadRecord[]) => records.map(({ itemId }) => itemId).j
 test('tracks stand in the order of their discs and numbers, those without a number last', () => {
   const track = (itemId: string, discNumber?: number, trackNumber?: number) =>
     record(itemId, { album, discNumber, trackNumber })
-  const tracks = [track('2/1', 2, 1), track('1/?b', 1), track('1/10', 1, 10), track('1/?a', 1), track('1/2', 1, 2)]
+  const tracks = [track('2/1', 2, 1), track('1/?b'), track('1/10', 1, 10), track('1/?a', 1), track('1/2', 1, 2)]
   const others = [record('late', { album, state: 'downloading' }), record('film', { album, kind: 'film' })]
   expect(ids(albumTracks([...tracks, ...others], 'x'))).toBe('1/2 1/10 1/?a 1/?b 2/1')
 })

@@ -1,43 +1,27 @@
 import type { StoredPicture } from '#core/ui/image-actions.ts'
 import { LOCAL_IMAGE_PREFIX } from '#core/ui/images.ts'
+import { type AlbumSet, albumSets } from '#offline/albums.ts'
 import type { DownloadRecord, LocalPlayback } from '#offline/records.ts'
 import type { QueueEntry } from './music/records.ts'
 import type { PlaybackPlan } from './records.ts'
 
 /* Downloaded tracks, in albums and as a queue of this device's own. */
 
-export interface DownloadedAlbum {
-  id: string
-  name: string
+export interface DownloadedAlbum extends AlbumSet {
   artist: string
   poster?: StoredPicture | undefined
-  tracks: DownloadRecord[]
 }
 
 type Random = () => number
 
-export const isReadyTrack = ({ kind, state }: DownloadRecord): boolean => kind === 'track' && state === 'ready'
-
-export const byDiscAndTrack = (a: DownloadRecord, b: DownloadRecord): number =>
-  (a.discNumber ?? 0) - (b.discNumber ?? 0) ||
-  (a.trackNumber ?? Number.MAX_VALUE) - (b.trackNumber ?? Number.MAX_VALUE) ||
-  (a.title ?? '').localeCompare(b.title ?? '')
-
-export const albumTracks = (records: readonly DownloadRecord[], albumId: string): DownloadRecord[] =>
-  records.filter((record) => isReadyTrack(record) && record.album?.id === albumId).sort(byDiscAndTrack)
-
-export function downloadedAlbums(records: readonly DownloadRecord[]): DownloadedAlbum[] {
-  const albums = new Map<string, DownloadedAlbum>()
-  for (const { album } of records.filter(isReadyTrack)) {
-    // An imported track may know only its album's name.
-    if (!album?.id || albums.has(album.id)) continue
-    const tracks = albumTracks(records, album.id)
-    const artist = tracks.find(({ subtitle }) => subtitle)?.subtitle ?? ''
-    const poster = tracks.find((track) => track.poster)?.poster
-    albums.set(album.id, { ...album, artist, poster, tracks })
-  }
-  return [...albums.values()].sort((a, b) => a.name.localeCompare(b.name))
-}
+export const downloadedAlbums = (records: readonly DownloadRecord[]): DownloadedAlbum[] =>
+  albumSets(records)
+    .map((album) => ({
+      ...album,
+      artist: album.tracks.find(({ subtitle }) => subtitle)?.subtitle ?? '',
+      poster: album.tracks.find(({ poster }) => poster)?.poster,
+    }))
+    .sort((a, b) => a.name.localeCompare(b.name))
 
 export const localCoverRef = (itemId: string): string => LOCAL_IMAGE_PREFIX + itemId
 

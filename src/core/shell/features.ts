@@ -1,5 +1,6 @@
 import type { Component } from 'svelte'
 import type { Route, RouteId, WizardRouteId } from '../app/routes.ts'
+import type { DownloadRecord } from '../platform/storage/records.ts'
 import type { ItemMenuRequest, MenuSubject } from './menu-subject.ts'
 
 /**
@@ -66,6 +67,8 @@ export interface Features {
   videoHost: () => Promise<{ host: VideoHost }>
   miniPlayer: Piece
   musicHost: Piece<{ route: Route; full: boolean }>
+  /** Plays tracks that are on the device. */
+  music: () => Promise<{ playDownloaded(tracks: DownloadRecord[]): Promise<void> }>
   /** Loaded ahead when there is music on the device. */
   musicEngine: () => Promise<unknown>
   /** Takes up what was playing before the page reloaded. */

@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import { albumSets } from '../albums.ts'
 import type { ExportedItem } from '../export.ts'
 import { downloadRecord } from '../testing.ts'
-import { albumFileNames, albumSets, exportFileName } from './names.ts'
+import { albumFileNames, exportFileName } from './names.ts'
 import { exportReport, importReport } from './reports.ts'
 import { saveFile, saveFiles } from './save.ts'
 

@@ -15,7 +15,7 @@ import type { Stock } from './holdings.svelte.ts'
 import { backgroundApi } from './server.ts'
 
 const POSTER_WIDTH = 240
-const ADOPTED_PRESET = 'phone'
+export const ADOPTED_PRESET = 'phone'
 
 const backgroundLibraryApi = () => createLibraryApi(backgroundApi())
 
@@ -55,15 +55,21 @@ export class Arrivals {
     this.#deletions = deletions
   }
 
+  /** Has the server prepare a title for this device. */
+  async request(itemId: string, preset: string): Promise<OfflineDownload[]> {
+    const device = await fileCaps()
+    const { items } = await this.#deletions.supersede(
+      this.#stock.owner.profileId,
+      () => offlineApi().request(itemId, preset, device),
+      (answer) => answer.items.map(({ item_id }) => item_id),
+    )
+    return items
+  }
+
   async download(card: DownloadCard, preset: string): Promise<void> {
     const { held, owner } = this.#stock
     const { profileId } = owner
-    const device = await fileCaps()
-    const { items } = await this.#deletions.supersede(
-      profileId,
-      () => offlineApi().request(card.id, preset, device),
-      (answer) => answer.items.map(({ item_id }) => item_id),
-    )
+    const items = await this.request(card.id, preset)
     const fresh = items.filter(({ item_id }) => !held.findOf(profileId, item_id))
     if (fresh.length === 0) return
     const [poster, described] = await Promise.all([readPoster(card.imageRef), describeSet(card.id, fresh)])

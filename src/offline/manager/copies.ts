@@ -31,7 +31,7 @@ export class Copies {
   }
 
   async local(itemId: string): Promise<LocalPlayback | undefined> {
-    const download = this.#stock.held.find(itemId)
+    const download = this.#stock.held.findCopy(itemId)
     if (download?.state !== 'ready') return
     const { key, file, subtitles } = download
     const made: string[] = []
@@ -52,7 +52,7 @@ export class Copies {
     this.#playing.set(key, (this.#playing.get(key) ?? 0) + 1)
     const url =
       (await this.#adapter.url?.(file).catch(ignore)) ??
-      (await this.fileOf(itemId).then((found) => found && addressOf(found.blob)))
+      (await this.fileOf(itemId, key).then((found) => found && addressOf(found.blob)))
     if (!url) return void release()
     const subtitleUrls = new Map(
       subtitles.map(({ index, text, format }) => [

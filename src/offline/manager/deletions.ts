@@ -1,4 +1,5 @@
 import { createChain } from '#core/plain/chain.ts'
+import { ignore } from '#core/platform/storage/errors.ts'
 import type { Owner } from './owner.svelte.ts'
 import { background } from './server.ts'
 import { keep, readKept } from './tools.ts'
@@ -35,8 +36,9 @@ export class Deletions {
     return this.#isPending(profileId, itemId) || (this.#confirmed.get(`${profileId}/${itemId}`) ?? 0) >= askedAt
   }
 
-  sendDeletes(): Promise<void> {
-    return this.#inTurn(() => this.#flushDeletes())
+  /** Each in its own turn, so that a new download waits for one of them at most. */
+  async sendDeletes(): Promise<void> {
+    for (const deletion of this.deletes()) await this.#inTurn(() => this.#send(deletion))
   }
 
   /** Gets items anew while no deletion is on its way, and calls off those that wait for them. */
@@ -48,17 +50,15 @@ export class Deletions {
     })
   }
 
-  async #flushDeletes(): Promise<void> {
-    for (const { profileId, itemId } of this.deletes()) {
-      if (!this.#owner.speaksFor(profileId) || !this.#isPending(profileId, itemId)) continue
-      try {
-        await background().remove(itemId)
-      } catch {
-        continue
-      }
-      this.#confirmed.set(`${profileId}/${itemId}`, Date.now())
-      this.#cancel(profileId, [itemId])
-    }
+  /** One that fails stays for the next time. */
+  async #send({ profileId, itemId }: Deletion): Promise<void> {
+    if (!this.#owner.speaksFor(profileId) || !this.#isPending(profileId, itemId)) return
+    const removed = await background()
+      .remove(itemId)
+      .then(() => true, ignore)
+    if (!removed) return
+    this.#confirmed.set(`${profileId}/${itemId}`, Date.now())
+    this.#cancel(profileId, [itemId])
   }
 
   #isPending(profileId: string, itemId: string): boolean {

@@ -9,7 +9,7 @@ import type { StorageAdapter } from '#core/platform/storage/contract.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import { OfflineStore } from '#core/platform/storage/store.ts'
 import type { DownloadCard } from '../records.ts'
-import { Arrivals } from './arrivals.ts'
+import { ADOPTED_PRESET, Arrivals } from './arrivals.ts'
 import { Copies } from './copies.ts'
 import { Deletions } from './deletions.ts'
 import { fileCaps } from './device.ts'
@@ -93,6 +93,7 @@ export class Engine {
     }
     logRejection(this.transfers.learnServer().then(() => this.watching.sync()))
     logRejection(this.#startRules())
+    logRejection(this.#dropOrphans())
     this.transfers.jobs.tick()
     this.schedulePoll(0)
   }
@@ -122,6 +123,8 @@ export class Engine {
     const record = this.stock.held.find(itemId)
     if (!record || record.state === 'ready') return
     await this.transfers.stopped(record.key)
+    // The server has given up on the file, and begins again only when asked.
+    if (record.reason === 'gone') await this.arrivals.request(itemId, record.preset ?? ADOPTED_PRESET)
     await this.stock.change(record.key, ({ state }) =>
       state === 'ready' ? undefined : { state: 'waiting', reason: undefined },
     )
@@ -169,6 +172,15 @@ export class Engine {
   async #poll(): Promise<void> {
     const wait = await poll(this)
     if (wait !== undefined) this.schedulePoll(wait)
+  }
+
+  /** Nobody could see or delete what a deleted profile has left. */
+  async #dropOrphans(): Promise<void> {
+    const { held, owner, refresh } = this.stock
+    const gone = owner.goneProfiles()
+    const orphans = held.all.filter(({ profileId }) => gone.includes(profileId))
+    for (const { key } of orphans) await this.copies.remove(key)
+    if (orphans.length > 0) await refresh()
   }
 
   async #startRules(): Promise<void> {

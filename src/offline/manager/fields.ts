@@ -1,13 +1,24 @@
 import type { Fields } from '#core/platform/storage/change.ts'
-import type { LibraryItemDetail } from '#library/records.ts'
+import type { LibraryItem, LibraryItemDetail } from '#library/records.ts'
 import type { DownloadRecord, OfflineDownload } from '../records.ts'
 
 const JOB_STATES = ['preparing', 'ready', 'failed'] as const
 
-function episodeFields({ series_id, series_name, season_number, episode_number }: LibraryItemDetail): Fields {
-  const code = season_number === undefined ? '' : `S${season_number}·E${episode_number ?? 0}`
-  const subtitle = [series_name, code].filter(Boolean).join(', ') || undefined
-  return { subtitle, seriesId: series_id, seriesName: series_name, season: season_number, episode: episode_number }
+/** The second line of an episode; nothing of anything else. */
+export function episodeLine({ kind, series_name, season_number, episode_number = 0 }: LibraryItem): string | undefined {
+  const code = season_number !== undefined && `S${season_number}·E${episode_number}`
+  return (kind === 'episode' && [series_name, code].filter(Boolean).join(', ')) || undefined
+}
+
+function episodeFields(item: LibraryItemDetail): Fields {
+  const { series_id, series_name, season_number, episode_number } = item
+  return {
+    subtitle: episodeLine(item),
+    seriesId: series_id,
+    seriesName: series_name,
+    season: season_number,
+    episode: episode_number,
+  }
 }
 
 function trackFields({ artists = [], album_id, album_name, track_number, disc_number }: LibraryItemDetail): Fields {

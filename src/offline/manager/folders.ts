@@ -25,8 +25,17 @@ export async function exportFolder(
   if (!files) return
   const entries = held.ready.map((download) => ({ download, blob: () => store.file(download.key) }))
   const server = { id: owner.serverId, name: new URL(serverBase()).hostname }
-  // Reading may find that the browser has removed a file.
-  return exportToFolder(entries, { files, server, app: CLIENT, onProgress }).finally(refresh)
+  try {
+    const result = await exportToFolder(entries, { files, server, app: CLIENT, onProgress })
+    for (const { key, status } of result.items) {
+      const damaged = status === 'integrity' && held.byKey(key)
+      if (damaged) await store.discard(damaged, { state: 'failed', reason: 'integrity' })
+    }
+    return result
+  } finally {
+    // Reading may also find that the browser has removed a file.
+    await refresh()
+  }
 }
 
 /** Adds what is new and replaces nothing. Nothing when the user cancels. */

@@ -3,6 +3,7 @@ import type { Change } from '#core/platform/storage/change.ts'
 import type { OfflineStore } from '#core/platform/storage/store.ts'
 import type { StorageUsage } from '#core/platform/storage/usage.ts'
 import type { DownloadProgress, DownloadRecord } from '../records.ts'
+import { inOrder } from './order.ts'
 import { Owner } from './owner.svelte.ts'
 
 /** Each read brings a new copy of the picture, which the screens would decode again at every poll. */
@@ -22,7 +23,7 @@ export class Holdings {
 
   readonly items = $derived.by(() => {
     const { profileId } = this.owner
-    return this.all.filter((record) => record.profileId === profileId).sort((a, b) => b.createdAt - a.createdAt)
+    return inOrder(this.all.filter((record) => record.profileId === profileId))
   })
   readonly ready = $derived(this.items.filter(({ state }) => state === 'ready'))
 
@@ -36,6 +37,11 @@ export class Holdings {
     return this.all.find(
       (record) => record.itemId === itemId && record.profileId === profileId && this.owner.isOfServer(record),
     )
+  }
+
+  /** To play it, an import from another server will do where this one has none of that item. */
+  findCopy(itemId: string): DownloadRecord | undefined {
+    return this.find(itemId) ?? this.ready.find((record) => record.itemId === itemId)
   }
 
   byKey(key: string): DownloadRecord | undefined {

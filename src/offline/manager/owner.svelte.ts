@@ -9,6 +9,10 @@ import { keep, readKept } from './tools.ts'
 const PROFILE_KEY = 'orvan.offline.profile'
 const SERVER_KEY = 'orvan.offline.server'
 
+const ACCOUNTS_KEY = 'orvan.offline.accounts'
+
+const isTable = (value: unknown): value is Record<string, string> => typeof value === 'object' && value !== null
+
 const keptText = (key: string) => readKept(key, (value) => typeof value === 'string') ?? ''
 
 /** In an app with several servers each has its own last profile. */
@@ -71,6 +75,16 @@ export class Owner {
 
   speaksFor(profileId: string): boolean {
     return this.speaker() === profileId
+  }
+
+  /** The profiles that the account has had on this device and has no more. Those of other accounts are none of these. */
+  goneProfiles(): string[] {
+    const account = session.account?.id
+    const ids = profileState.items.map(({ id }) => id)
+    if (!account || ids.length === 0) return []
+    const accounts = readKept(ACCOUNTS_KEY, isTable) ?? {}
+    keep(ACCOUNTS_KEY, { ...accounts, ...Object.fromEntries(ids.map((id) => [id, account])) })
+    return Object.keys(accounts).filter((id) => accounts[id] === account && !ids.includes(id))
   }
 
   /** Not an import from another server. */

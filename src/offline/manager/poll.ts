@@ -32,11 +32,14 @@ async function follow(
   { stock, transfers, rules }: PollParts,
   key: string,
   download: OfflineDownload,
+  askedAt: number,
 ): Promise<boolean> {
   const { jobs } = transfers
   const { job } = download
   const isTaken = jobs.isRunning(key) || (await lockedKeys()).has(key)
-  let record = await stock.change(key, (stored) => withJob(stored, download))
+  // A failure from before the user has asked again says nothing of the new preparation.
+  const isOld = ({ updatedAt }: DownloadRecord) => job?.state === 'failed' && updatedAt >= askedAt
+  let record = await stock.change(key, (stored) => (isOld(stored) ? undefined : withJob(stored, download)))
   if (!record || isAtRest(record)) {
     // Another tab may have paused or deleted it.
     if (record?.state !== 'ready') jobs.remove(key)
@@ -79,7 +82,7 @@ async function compare(parts: PollParts, profileId: string): Promise<number | un
   for (const { key, itemId } of unfinished.sort((a, b) => a.createdAt - b.createdAt)) {
     if (!owner.speaksFor(profileId)) return
     const download = listed.get(itemId)
-    if (download) active = (await follow(parts, key, download)) || active
+    if (download) active = (await follow(parts, key, download, askedAt)) || active
     else {
       // As it is now: the list knows nothing of a record made after it was asked for.
       const record = await stock.store.get(key)

@@ -46,7 +46,7 @@ export class Transfers {
   readonly #inTurn = createChain()
   #adoptPending = false
 
-  /** `retry` is asked for a new address when a transfer could not run. */
+  /** `retry` has the manager look at the server's list again soon. */
   constructor(stock: Stock, { network, downloader }: Pick<Platform, 'network' | 'downloader'>, retry: () => void) {
     this.#stock = stock
     this.#retry = retry
@@ -68,14 +68,18 @@ export class Transfers {
     }
   }
 
-  /** Gives the server's id to records that lack it. That changes their keys, so it waits for running transfers. */
+  /** Gives the server's id and the profile to records that lack them. That changes keys, so it waits for transfers. */
   async learnServer(): Promise<void> {
     const { owner, store, held, refresh } = this.#stock
     if (!owner.learnServer()) return
     this.#adoptPending = this.#running.size > 0
     if (this.#adoptPending) return
     for (const { key, serverId } of held.all) if (!serverId) this.jobs.remove(key)
-    if (await store.adoptServer(owner.serverId)) await refresh()
+    const adopted = (await store.adoptServer(owner.serverId)) + (await store.adoptProfile(owner.profileId))
+    if (adopted === 0) return
+    await refresh()
+    // The server may have to hear of them.
+    this.#retry()
   }
 
   /** Settles once nothing writes to the record any more. */

@@ -1,5 +1,5 @@
 import { logRejection } from '#core/plain/log-rejection.ts'
-import type { OfflineSyncRequest, OfflineSyncResponse, WatchOperation } from '../records.ts'
+import type { DownloadRecord, OfflineSyncRequest, OfflineSyncResponse, WatchOperation } from '../records.ts'
 import type { Copies } from './copies.ts'
 import type { Deletions } from './deletions.ts'
 import type { Stock } from './holdings.svelte.ts'
@@ -32,11 +32,14 @@ export class Watching {
 
   played(itemId: string, positionS: number, durationS: number): void {
     const watched = durationS > 0 && positionS / durationS >= WATCHED_SHARE
-    logRejection(this.#note(this.#parts.stock.owner.profileId, itemId, watched, positionS))
+    logRejection(this.#note(this.#parts.stock.held.findCopy(itemId), watched, positionS))
   }
 
   async queue(profileId: string, operation: WatchOperation): Promise<void> {
     const { outbox, stock } = this.#parts
+    const copy = stock.held.findCopy(operation.itemId)
+    // This server does not know the item, and would never take the operation.
+    if (copy && !stock.owner.isOfServer(copy)) return
     await outbox.add({ ...operation, profileId })
     stock.held.waiting = (await outbox.pending()).length
     this.syncTimer.set(SYNC_DELAY_MS)
@@ -79,7 +82,7 @@ export class Watching {
 
     const { results = [], removed = [] } = answer
     for (const { state } of results)
-      if (state) await this.#note(profileId, state.item_id, state.watched, state.position_s)
+      if (state) await this.#note(held.findOf(profileId, state.item_id), state.watched, state.position_s)
     for (const itemId of removed) {
       const record = held.findOf(profileId, itemId)
       if (record && record.createdAt <= askedAt && !isUnanswered(record)) await copies.dropRemote(record.key)
@@ -87,9 +90,8 @@ export class Watching {
     return results.length > 0
   }
 
-  async #note(profileId: string, itemId: string, watched: boolean, positionS: number | undefined): Promise<void> {
+  async #note(record: DownloadRecord | undefined, watched: boolean, positionS: number | undefined): Promise<void> {
     const { stock, onWatched } = this.#parts
-    const record = stock.held.findOf(profileId, itemId)
     if (!record) return
     await stock.change(record.key, { watched: watched || undefined, ...(positionS !== undefined && { positionS }) })
     if (watched && !record.watched) onWatched()

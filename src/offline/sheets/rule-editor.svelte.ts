@@ -63,9 +63,6 @@ export class RuleEditor {
     const { value } = this.options
     return value && this.preset ? ruleEstimate(value.upcoming, this.settings.keep, this.preset, value.offer) : undefined
   })
-  readonly problem = $derived(
-    this.saving.failure ?? (this.options.failed ? { key: 'offline.sheet.failed' } : undefined),
-  )
 
   readonly #subject: RuleSubject
   #episodes: Awaited<ReturnType<typeof readEpisodes>> | undefined

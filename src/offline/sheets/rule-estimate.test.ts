@@ -19,11 +19,16 @@ test.each([
   ['10', '2x2', 2, 3000],
   ['all', '1x1', 5, 3400],
   ['all', '0x1', 0, 0],
-  ['season', undefined, 0, 0],
+  // Nobody has begun the series.
+  ['season', undefined, 2, 300],
 ])('keeping %s from %s on', (keep, next, count, seconds) => {
   const upcoming = upcomingEpisodes(episodes, next)
   expect(ruleEstimate(upcoming, keep, 'original', offer)).toEqual({ count, bytes: seconds * 10 })
   expect(ruleEstimate(upcoming, keep, 'phone', offer)).toEqual({ count, bytes: seconds * 520_000 })
+})
+
+test('a series that was watched to its end has no upcoming episodes', () => {
+  expect(upcomingEpisodes([{ id: 'e', season: 1, runtimeS: 1, watched: true }], undefined)).toEqual([])
 })
 
 test('an original of unknown length has no estimate', () => {

@@ -1,5 +1,6 @@
+import { bytesPerSecond } from '#core/platform/storage/rates.ts'
 import type { SeasonEpisodes } from '#library/api/seasons.ts'
-import { bytesPerSecond, offeredPresets } from '../presets.ts'
+import { offeredPresets } from '../presets.ts'
 import type { OfflinePresets } from '../records.ts'
 
 const USUAL_EPISODE_S = 2700
@@ -8,6 +9,7 @@ export interface RuleEpisode {
   id: string
   season: number | undefined
   runtimeS: number
+  watched: boolean
 }
 
 /** Without the specials. */
@@ -15,10 +17,15 @@ export const ruleEpisodes = (seasons: readonly SeasonEpisodes[]): RuleEpisode[] 
   seasons
     .filter(({ card }) => card.season_number !== 0)
     .flatMap(({ card, episodes }) =>
-      episodes.map(({ id, runtime_s }) => ({ id, season: card.season_number, runtimeS: runtime_s || USUAL_EPISODE_S })),
+      episodes.map(({ id, runtime_s, watch }) => ({
+        ...{ id, season: card.season_number, watched: watch?.watched === true },
+        runtimeS: runtime_s || USUAL_EPISODE_S,
+      })),
     )
 
-export function upcomingEpisodes(episodes: readonly RuleEpisode[], nextId: string | undefined): RuleEpisode[] {
+export function upcomingEpisodes(episodes: readonly RuleEpisode[], nextId: string | undefined): readonly RuleEpisode[] {
+  // A series that nobody has begun has no next episode yet.
+  if (!nextId && !episodes.some(({ watched }) => watched)) return episodes
   const next = episodes.findIndex(({ id }) => id === nextId)
   return next < 0 ? [] : episodes.slice(next)
 }

@@ -4,8 +4,10 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import DownloadButton from '../DownloadButton.svelte'
+import DownloadRow from '../downloads/DownloadRow.svelte'
 import { offline } from '../offline.svelte.ts'
 import RuleSheet from '../RuleSheet.svelte'
+import type { DownloadRecord } from '../records.ts'
 import { downloadRecord } from '../testing.ts'
 import TripSheet from '../trip/TripSheet.svelte'
 
@@ -59,6 +61,16 @@ test('a title is sent to another device by what that one plays, and a failed sta
   expect(sent.at(-1)?.body).toMatchObject({ preset: 'data_saver', target_device_id: 'phone' })
 })
 
+test.each<[Partial<DownloadRecord>, string]>([
+  [{ state: 'waiting' }, 'Pause'],
+  [{ state: 'paused', reason: 'network' }, 'Resume'],
+  [{ state: 'failed', reason: 'gone' }, 'Resume'],
+])('a download that is %j offers %s', async (fields, step) => {
+  const download = downloadRecord({ title: 'Salt', ...fields })
+  const { getByRole } = await render(DownloadRow, { download, onsave() {} })
+  await expect.element(getByRole('button', { name: `${step} Salt` })).toBeVisible()
+})
+
 test.each([
   [false, 'Preparing'],
   [true, 'Downloading 0%'],
@@ -93,12 +105,26 @@ test('the rule sheet finds the rule that it was not given, and another device st
   ])
 })
 
-test('choosing a device reads the seasons that could not be read', async () => {
+test('a series is no longer kept on the device that was chosen', async () => {
+  const rule = { series_id: 's', series_name: 'Tide', keep: 'all', preset: 'phone', blocked: false }
+  const call = 'DELETE /offline/rules/s?target_device_id=phone'
+  const sent = answerApi({
+    ...{ ...common, ...series, 'GET /offline/rules?target_device_id=phone': { items: [rule] }, [call]: undefined },
+  })
+  const onclose = vi.fn()
+  const { getByRole } = await render(RuleSheet, { seriesId: 's', name: 'Tide', onclose })
+  await getByRole('combobox').selectOptions('phone')
+  await getByRole('button', { name: 'Stop keeping' }).click()
+  await expect.poll(() => onclose).toHaveBeenCalledOnce()
+  expect(sent.at(-1)?.call).toBe(call)
+})
+
+test('the seasons that could not be read are read again', async () => {
   answerApi({ ...common, ...series, 'GET /items/s': failingOnce(series['GET /items/s']) })
   const { getByRole, getByText } = await render(RuleSheet, { seriesId: 's', name: 'Tide', onclose() {} })
   await expect.element(getByRole('alert')).toBeVisible()
   await expect.element(getByRole('button', { name: 'Save' })).toBeDisabled()
-  await getByRole('combobox').selectOptions('phone')
+  await getByRole('button', { name: 'Try again' }).click()
   await expect.element(getByText('That is 2 episodes')).toBeVisible()
 })
 

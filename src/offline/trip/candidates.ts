@@ -1,4 +1,5 @@
 import type { HomeEntry, HomeRow, LibraryItem } from '#library/records.ts'
+import { episodeLine } from '../manager/fields.ts'
 import type { DownloadCard } from '../records.ts'
 
 export const TRIP_GROUPS = ['series', 'continue', 'movies', 'music'] as const
@@ -21,9 +22,8 @@ export interface TripCandidate {
 export type NextEpisodes = ReadonlyMap<string, readonly LibraryItem[]>
 
 export function tripCard(item: LibraryItem): DownloadCard {
-  const { id, name, kind, image, runtime_s, series_name, season_number, episode_number = 0 } = item
-  const code = season_number !== undefined && `S${season_number}·E${episode_number}`
-  const subtitle = kind === 'episode' && [series_name, code].filter(Boolean).join(', ')
+  const { id, name, kind, image, runtime_s } = item
+  const subtitle = episodeLine(item)
   return {
     ...{ id, name, kind, imageRef: image?.ref },
     ...(subtitle && { subtitle }),

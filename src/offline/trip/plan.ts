@@ -1,4 +1,5 @@
-import { bytesPerSecond, estimateBytes, offeredPresets } from '../presets.ts'
+import { bytesPerSecond, estimateBytes } from '#core/platform/storage/rates.ts'
+import { offeredPresets } from '../presets.ts'
 import type { OfflinePresets } from '../records.ts'
 import type { TripCandidate } from './candidates.ts'
 

@@ -13,7 +13,7 @@ export async function restoreMusic(saved: MusicPlayback): Promise<void> {
   if (localItems) {
     const { offline } = await import('#offline/offline.svelte.ts')
     await offline.start()
-    const tracks = localItems.flatMap((id) => offline.find(id) ?? [])
+    const tracks = localItems.flatMap((id) => offline.findCopy(id) ?? [])
     if (!isIdle() || !tracks.some((track) => track.itemId === itemId)) return
     return music.playDownloaded(tracks, { startItemId: itemId, startS: position, paused: !playing })
   }

@@ -58,7 +58,7 @@ const PLAYING = ['playing', 'buffering', 'waiting', 'offline']
 async function storedTitle(itemId: string): Promise<string> {
   const manager = await import('#offline/offline.svelte.ts').catch(() => undefined)
   await manager?.offline.start()
-  return manager?.offline.find(itemId)?.title ?? ''
+  return manager?.offline.findCopy(itemId)?.title ?? ''
 }
 
 /**

@@ -27,10 +27,10 @@ export async function opfsParts(): Promise<PartStore | undefined> {
   if (found > LAYOUT) throw new SchemaTooNewError('opfs', found, LAYOUT)
 
   const directory = (file: string, create = false) => root.getDirectoryHandle(encodeURIComponent(file), { create })
-  /** A directory stays while another tab writes a part into it; the other parts can go. */
-  const empty = async (file: string) => {
+  /** What another tab writes at the moment stays. */
+  const clear = async (file: string, isWanted: (name: string) => boolean) => {
     const parts = await directory(file)
-    for await (const name of parts.keys()) await parts.removeEntry(name).catch(ignore)
+    for await (const name of parts.keys()) if (!isWanted(name)) await parts.removeEntry(name).catch(ignore)
   }
   return {
     name: 'opfs',
@@ -39,8 +39,12 @@ export async function opfsParts(): Promise<PartStore | undefined> {
       partWriter(await (await directory(file, true)).getFileHandle(partName(index), { create: true })),
     read: (file, index) =>
       unlessAbsent(async () => (await (await directory(file)).getFileHandle(partName(index))).getFile()),
+    tidy: (file) => clear(file, (name) => name.endsWith('.part')).catch(ignore),
+    // The directory stays while something is written into it; the other parts can go.
     remove: (file) =>
-      root.removeEntry(encodeURIComponent(file), { recursive: true }).catch(() => empty(file).catch(ignore)),
+      root
+        .removeEntry(encodeURIComponent(file), { recursive: true })
+        .catch(() => clear(file, () => false).catch(ignore)),
   }
 }
 

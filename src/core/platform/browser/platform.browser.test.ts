@@ -52,6 +52,17 @@ test('a part that is written from one buffer in many chunks is whole, and one gi
   expect((await parts.read('f', 1))?.size ?? 0).toBe(0)
 })
 
+test('what a crash has left beside the parts is taken away', async () => {
+  const { parts } = await openAdapter()
+  await parts.write('f', 0, new Blob(['film']))
+  const place = await (await directory('orvan-offline')).getDirectoryHandle('f')
+  await writeFile(place, '00001.part.left', new Blob(['half']))
+  await parts.tidy?.('f')
+  const names: string[] = []
+  for await (const name of place.keys()) names.push(name)
+  expect(names).toEqual(['00000.part'])
+})
+
 test('what a newer version has stored is left alone', async () => {
   const onNewer = vi.fn()
   await openAdapter(onNewer)

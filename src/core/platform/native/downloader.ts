@@ -1,8 +1,8 @@
-import { changeDownload, type Fields, withFields } from '../storage/change.ts'
+import { changeDownload, type Fields, fromTransfer, mayBegin, withFields } from '../storage/change.ts'
 import type { Downloader, DownloadJob, DownloadProgress, Tables } from '../storage/contract.ts'
 import { ignore, UrlGoneError } from '../storage/errors.ts'
 import { FS_PART_SIZE } from '../storage/fs-adapter.ts'
-import { type DownloadRecord, isPausedByUser } from '../storage/records.ts'
+import type { DownloadRecord } from '../storage/records.ts'
 
 /** One transfer, from the page's side. */
 export interface Run<Outcome> {
@@ -44,11 +44,11 @@ export const DAMAGED: Fields = { state: 'failed', reason: 'integrity', ...wholeP
 
 const EMPTY: Fields = { backend: 'fs', partSize: FS_PART_SIZE, ...wholeParts(0), hash: undefined }
 
-const begun = ({ backend, partSize }: DownloadRecord): Fields => ({
-  state: 'downloading',
-  reason: undefined,
-  ...(backend === 'fs' && partSize === FS_PART_SIZE ? {} : EMPTY),
-})
+function begun(stored: DownloadRecord): Fields | undefined {
+  if (!mayBegin(stored)) return
+  const fits = stored.backend === 'fs' && stored.partSize === FS_PART_SIZE
+  return { state: 'downloading', reason: undefined, ...(fits ? {} : EMPTY) }
+}
 
 /** An address that has run out is replaced at once. After a refusal the record must not go on saying "downloading". */
 const brokenOff = (error: { code?: unknown } | undefined): Fields =>
@@ -96,13 +96,10 @@ export function nativeDownloader<Outcome>(shell: NativeTransfers<Outcome>, table
       const { downloads } = await tables()
       const record = await changeDownload(downloads, job.key, begun)
       if (!record) throw new Error(`download ${job.key} has no record`)
+      if (!mayBegin(record)) return record
 
-      // A download that was deleted meanwhile stays deleted, and one made anew is not this one.
       const save = (fields: Fields) =>
-        changeDownload(downloads, job.key, (stored) => {
-          if (stored.createdAt !== record.createdAt) return
-          return fields.state === 'paused' && isPausedByUser(stored) ? { ...fields, reason: 'user' } : fields
-        })
+        changeDownload(downloads, job.key, (stored) => fromTransfer(record, stored, fields))
 
       const run: Run<Outcome> = {
         ...{ job, signal, record, stored: record.bytesDone, end: ignore },

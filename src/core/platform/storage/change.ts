@@ -1,5 +1,5 @@
 import type { Table } from './contract.ts'
-import { type DownloadRecord, withDownloadDefaults } from './records.ts'
+import { type DownloadRecord, isPausedByUser, withDownloadDefaults } from './records.ts'
 
 export type Fields = Partial<DownloadRecord>
 
@@ -29,4 +29,22 @@ export async function changeDownload(
     return fields && withFields(record, { ...fields, updatedAt: now() })
   })
   return result && withDownloadDefaults(result)
+}
+
+/*
+ * What a transfer may write over a state that it finds, in the browser and in the apps alike:
+ *
+ *   found               it begins   it stops               it is whole or damaged
+ *   paused by the user  no          only what has arrived  yes
+ *   ready               no          no                     no
+ *   any other           yes         yes                    yes
+ *
+ * And only ever on the record that it began with: one that was deleted and made anew is another download.
+ */
+
+export const mayBegin = (stored: DownloadRecord): boolean => stored.state !== 'ready' && !isPausedByUser(stored)
+
+export function fromTransfer(begun: DownloadRecord, stored: DownloadRecord, fields: Fields): Fields | undefined {
+  if (stored.createdAt !== begun.createdAt || stored.state === 'ready') return
+  return fields.state === 'paused' && isPausedByUser(stored) ? { ...fields, reason: 'user' } : fields
 }

@@ -28,6 +28,8 @@ export interface PartStore {
   open?(file: string, index: number): Promise<PartWriter>
   /** Nothing only when there is no such part: a part that cannot be read now is a failure. */
   read(file: string, index: number): Promise<Blob | undefined>
+  /** Takes away what a crash has left of a part that was being written. Never fails. */
+  tidy?(file: string): Promise<void>
   /** Every part of the file; none is no error. */
   remove(file: string): Promise<void>
 }

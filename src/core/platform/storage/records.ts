@@ -38,6 +38,8 @@ export interface DownloadRecord {
   size: number
   /** Empty while nobody knows it. */
   sha256: string
+  /** The server's own name for this state of the file, where that is not its digest. */
+  etag?: string
   contentType: string
   partSize: number
   parts: number

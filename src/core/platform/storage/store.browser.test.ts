@@ -92,6 +92,7 @@ test.each<[string, Answer, object]>([
   ['a failing server', new Response('', { status: 503 }), { reason: 'network', parts: 2 }],
   ['a range beyond the file', new Response('', { status: 416 }), { reason: 'network', parts: 0, bytesDone: 0 }],
   ['another range', { headers: { 'Content-Range': 'bytes 7-804/805' } }, { reason: 'network', parts: 0 }],
+  ['a file of another length', { headers: { 'Content-Range': 'bytes 512-899/900' } }, { reason: 'network', parts: 0 }],
   ['the whole file', { whole: true }, { state: 'ready', parts: 4 }],
   [
     'damaged bytes',
@@ -113,6 +114,37 @@ test.each<[string, Answer, object]>([
     expect(await stored()).toEqual(FILM)
   },
 )
+
+test('a file that has no digest is continued only while its server calls it the same', async () => {
+  const headers = { ETag: '"first"' }
+  const { store, run, asked } = await setUp([
+    { stopAt: 2 * PART, headers },
+    { stopAt: 3 * PART, headers },
+  ])
+  await store.update(key, { sha256: '' })
+  await run()
+  await run()
+  expect(asked[1]).toEqual({ Range: 'bytes=512-', 'If-Range': '"first"' })
+  await store.update(key, { etag: undefined })
+  await run()
+  expect(asked[2]).toEqual({ Range: 'bytes=768-' })
+})
+
+test('room is promised to a download before the server tells its size', async () => {
+  const { store, run } = await setUp()
+  await store.update(key, { preset: 'phone', durationS: 100 })
+  expect(await store.usage()).toMatchObject({ stored: 0, pending: 52_000_000 })
+  await run()
+  expect(await store.usage()).toMatchObject({ stored: FILM.length, pending: 0 })
+})
+
+test('a deletion that is cut short leaves nothing that looks ready', async () => {
+  const { store, parts, run } = await setUp()
+  await run()
+  vi.spyOn(parts, 'remove').mockRejectedValueOnce(new Error('the page has closed'))
+  await expect(store.remove(key)).rejects.toThrow()
+  expect(await store.get(key)).toMatchObject({ state: 'paused', parts: 0, bytesDone: 0 })
+})
 
 test('an expired address is the caller’s to replace', async () => {
   const { store, run } = await setUp([new Response('', { status: 410 })])
@@ -190,6 +222,18 @@ describe('during a transfer', () => {
     expect([await store.get(key), await parts.read(key, 1)]).toEqual([undefined, undefined])
   })
 
+  test('a download that was deleted and made anew gets none of the old bytes', async () => {
+    const line = deferred()
+    const { store, run, asked } = await setUp([{ stopAt: 9, until: line.promise }])
+    const outcome = run()
+    await expect.poll(() => asked.length).toBe(1)
+    await store.remove(key)
+    await store.create({ profileId: 'p', itemId: 'film', createdAt: 1 })
+    line.resolve()
+    await outcome
+    expect(await store.get(key)).toMatchObject({ state: 'waiting', createdAt: 1, bytesDone: 0 })
+  })
+
   test('a full disk pauses it, even when the record cannot say so', async () => {
     const { store, downloads, finish, run, stored } = await halfway('idb')
     const full = new DOMException('full', 'QuotaExceededError')
@@ -238,9 +282,11 @@ test('a connection that the browser has closed is opened again', async () => {
   expect(await store.list()).toEqual([])
 })
 
-test('records from before the server was known get its id, and keep their bytes', async () => {
+test('records from before there was a server or a profile get their ids, and keep their bytes', async () => {
   const { store } = await setUp()
-  await store.create({ profileId: 'p', itemId: 'old', serverId: '' })
-  expect(await store.adoptServer('s')).toBe(1)
-  expect(await store.list()).toMatchObject([{ key }, { key: 'p/s/old', serverId: 's', file: 'p/old' }])
+  await store.create({ profileId: '', itemId: 'old', serverId: '' })
+  expect([await store.adoptServer('s'), await store.adoptProfile('p'), await store.adoptProfile('q')]).toEqual([
+    1, 1, 0,
+  ])
+  expect(await store.list()).toMatchObject([{ key }, { key: 'p/s/old', serverId: 's', profileId: 'p', file: '/old' }])
 })

@@ -50,18 +50,28 @@ export class OfflineStore {
     return record && this.#shown(record)
   }
 
-  /** Gives the server's id to the records made before it was known; their bytes stay where they are. */
-  async adoptServer(serverId: string): Promise<number> {
-    if (!serverId) return 0
-    const records = await this.list()
-    const orphans = records.filter((record) => !record.serverId)
+  /** Gives the server's id to the records made before it was known. */
+  adoptServer(serverId: string): Promise<number> {
+    return this.#adopt('serverId', serverId)
+  }
+
+  /** Gives a profile what was imported before there was one. */
+  adoptProfile(profileId: string): Promise<number> {
+    return this.#adopt('profileId', profileId)
+  }
+
+  /** The key changes with its owner; the bytes stay where they are. */
+  async #adopt(owner: 'serverId' | 'profileId', id: string): Promise<number> {
+    const records = id ? await this.list() : []
+    const orphans = records.filter((record) => !record[owner])
     if (orphans.length === 0) return 0
     const locked = await lockedKeys()
     let count = 0
-    for (const { key: old, profileId, itemId } of orphans) {
+    for (const orphan of orphans) {
+      const { profileId, itemId, serverId } = withFields(orphan, { [owner]: id })
       const key = downloadKey(profileId, itemId, serverId)
-      if (locked.has(old) || (key !== old && records.some((other) => other.key === key))) continue
-      if (await this.update(old, { key, serverId })) count++
+      if (locked.has(orphan.key) || (key !== orphan.key && records.some((other) => other.key === key))) continue
+      if (await this.update(orphan.key, { key, [owner]: id })) count++
     }
     return count
   }

@@ -1,8 +1,8 @@
 import { withDeadline } from '../../plain/deadline.ts'
 import { isForeignTo } from '../../plain/foreign-answer.ts'
-import { fileFacts, rangeHeaders, rangeStart } from './answer.ts'
+import { fileFacts, isOfAnotherFile, rangeHeaders, rangeStart } from './answer.ts'
 import { type Bytes, type ChunkReader, feed, readChunks, takeBytes } from './bytes.ts'
-import { type Change, type Fields, withFields } from './change.ts'
+import { type Change, type Fields, fromTransfer, mayBegin, withFields } from './change.ts'
 import type { DownloadProgress, PartStore, PartWriter } from './contract.ts'
 import { ignore, isNoSpace, UrlGoneError } from './errors.ts'
 import { type DownloadReason, type DownloadRecord, isPausedByUser } from './records.ts'
@@ -85,7 +85,7 @@ export class Transfer {
   async #begin(): Promise<void> {
     const { store, parts, partSize } = this.#means
     const meant = isPausedByUser(this.#record)
-    const may = (stored: DownloadRecord) => stored.state !== 'ready' && (meant || !isPausedByUser(stored))
+    const may = (stored: DownloadRecord) => mayBegin(stored) || (meant && isPausedByUser(stored))
     this.#take(
       await store.update(this.#record.key, (stored) =>
         may(stored) ? { state: 'downloading', reason: undefined } : undefined,
@@ -94,6 +94,7 @@ export class Transfer {
     const record = this.#record
     const fits = record.backend === parts.name && record.partSize === partSize
     if (!fits || !(await store.storedParts(record))) this.#take(await store.discard(record))
+    await parts.tidy?.(record.file)
   }
 
   async #fetch(url: string): Promise<void> {
@@ -110,7 +111,8 @@ export class Transfer {
       if (answer.status === 403 || answer.status === 410) throw new UrlGoneError(answer.status)
       const { bytesDone } = this.#record
       const start = rangeStart(answer)
-      const misplaced = answer.status === 416 || (start !== 0 && start !== bytesDone)
+      const misplaced =
+        answer.status === 416 || (start !== 0 && start !== bytesDone) || isOfAnotherFile(answer, this.#record)
       if (misplaced && bytesDone > 0) this.#take(await store.discard(this.#record))
       if (misplaced || !answer.ok || !reader) return await this.#pause('network')
 
@@ -198,24 +200,25 @@ export class Transfer {
   async #pause(reason: DownloadReason): Promise<void> {
     const { key } = this.#record
     const { store } = this.#means
-    const may = (stored: DownloadRecord) => this.#isMine(stored) && stored.state !== 'failed' && !isPausedByUser(stored)
-    const saving = store.update(key, (stored) => (may(stored) ? paused(reason) : undefined))
+    const saving = store.update(key, (stored) =>
+      stored.state === 'failed' ? undefined : this.#allowed(stored, paused(reason)),
+    )
     const saved = await (reason === 'no_space' ? saving.catch(() => store.noteNoSpace(key)) : saving)
     this.#record = saved ?? withFields(this.#record, paused(reason))
   }
 
   async #save(fields: Fields): Promise<void> {
-    let mine = false
+    let allowed: Fields | undefined
     const saved = await this.#means.store.update(this.#record.key, (stored) => {
-      mine = this.#isMine(stored)
-      return mine ? fields : undefined
+      allowed = this.#allowed(stored, fields)
+      return allowed
     })
-    this.#take(mine ? saved : undefined)
+    this.#take(allowed && saved)
   }
 
-  /** Neither emptied nor made anew since this transfer last saw it. */
-  #isMine({ createdAt, parts }: DownloadRecord): boolean {
-    return createdAt === this.#record.createdAt && parts === this.#record.parts
+  /** Nothing on a record that was emptied since this transfer last saw it. */
+  #allowed(stored: DownloadRecord, fields: Fields): Fields | undefined {
+    return stored.parts === this.#record.parts ? fromTransfer(this.#record, stored, fields) : undefined
   }
 
   /** Goes on from what is stored now, unless that ends the transfer. */

@@ -1,4 +1,5 @@
 import type { DownloadProgress } from './contract.ts'
+import { estimateBytes } from './rates.ts'
 import type { DownloadRecord } from './records.ts'
 
 export interface StorageUsage {
@@ -11,15 +12,19 @@ export interface StorageUsage {
   quota: number
 }
 
+/** The server tells the size only once it has prepared the file; until then its room is promised all the same. */
+const expectedSize = ({ size, preset = '', durationS }: DownloadRecord): number =>
+  size || (estimateBytes(preset, durationS) ?? 0)
+
 export function usageTotals(
   records: readonly DownloadRecord[],
   live: Readonly<Record<string, DownloadProgress>> = {},
 ): Pick<StorageUsage, 'stored' | 'pending'> {
   const totals = { stored: 0, pending: 0 }
   for (const record of records) {
-    const { stored, size } = live[record.key] ?? { stored: record.bytesDone, size: record.size }
+    const { stored, size } = live[record.key] ?? { stored: record.bytesDone, size: 0 }
     totals.stored += stored
-    if (record.state !== 'ready') totals.pending += Math.max(0, size - stored)
+    if (record.state !== 'ready') totals.pending += Math.max(0, (size || expectedSize(record)) - stored)
   }
   return totals
 }

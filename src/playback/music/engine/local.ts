@@ -1,8 +1,9 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
-import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
+import { musicPresence, setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { setLocalImage } from '#core/ui/images.ts'
+import { albumTracks, isReadyTrack } from '#offline/albums.ts'
 import type { DownloadRecord } from '#offline/records.ts'
-import { albumTracks, isReadyTrack, localCoverRef, localEntry, restoreOrder, shuffleAfter } from '../../local-queue.ts'
+import { localCoverRef, localEntry, restoreOrder, shuffleAfter } from '../../local-queue.ts'
 import { musicState } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
 import { mediaSessionTrack } from '../media-session.ts'
@@ -61,6 +62,7 @@ export async function playDownloaded(
   musicState.entries = shuffle ? shuffleAfter(entries, first.id) : entries
   musicState.shuffle = shuffle
   musicState.loaded = true
+  musicPresence.on = true
   musicState.conflict = false
   musicState.version = 0
   clock ??= setInterval(adopt, ADOPT_EVERY_MS)
