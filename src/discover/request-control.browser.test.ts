@@ -47,13 +47,20 @@ async function open(title: RequestSubject, answers: Record<string, unknown> = {}
   const created = () => sent.filter(({ call }) => call === 'POST /requests').map(({ body }) => body)
   const state = () => screen.container.querySelector('[role=status][data-state]')?.getAttribute('data-state')
   const press = (name: string | RegExp) => screen.getByRole('button', { name }).click()
-  return { ...screen, onstale, created, state, press }
+  const readings = () => sent.filter(({ call }) => call === 'GET /requests/access').length
+  return { ...screen, readings, onstale, created, state, press }
 }
 
 test.each<[string, Partial<RequestSubject>, string | undefined, boolean]>([
   ['nobody has asked for', {}, undefined, true],
   ['was declined', { request: { status: 'declined', reason: 'No.' } }, 'declined', true],
   ['is on its way', { request: { status: 'requested' } }, 'requested', false],
+  [
+    'tells of a search at no known time',
+    { request: { status: 'searching', observation: { last_search_at: 'soon' } } },
+    'searching',
+    false,
+  ],
   ['is an album of the library', { kind: 'album', in_library: {}, request: { status: 'available' } }, undefined, false],
 ])('a title that %s', async (_, more, state, button) => {
   const control = await open({ ...film, ...more })
@@ -72,6 +79,7 @@ test('a request that was cancelled elsewhere leaves the page, and can be made ag
 test('without a choice one press asks; what the hub told first stays', async () => {
   const answer = deferred<object>()
   const control = await open({ ...film, kind: 'series', season_count: 1 }, { 'POST /requests': () => answer.promise })
+  const before = control.readings()
   await control.press('Request')
   await expect.poll(control.created).toEqual([{ ref: film.ref, uhd: false }])
 
@@ -80,6 +88,20 @@ test('without a choice one press asks; what the hub told first stays', async () 
   answer.resolve(record())
   await vi.waitFor(() => expect(control.container.querySelector('[aria-busy]')).toBeNull())
   expect(control.state()).toBe('searching')
+  // The request has used up some of the quota.
+  await expect.poll(control.readings).toBe(before + 1)
+})
+
+test('an access that could not be read is asked for again', async () => {
+  let answer: unknown = refusal(500, 'internal')
+  const control = await open(film, { 'GET /requests/access': () => answer })
+  expect(control.getByRole('button').query()).toBeNull()
+  answer = access
+  await vi.waitFor(() => {
+    // Not heard while the reading of the control itself is on its way.
+    tell({ type: 'hello' })
+    expect(control.getByRole('button', { name: 'Request' }).query()).not.toBeNull()
+  })
 })
 
 test('missing seasons are chosen in the sheet', async () => {

@@ -26,17 +26,19 @@ test.each<[string, Partial<LiveRequest>, string | undefined]>([
 
 test('refusals are told apart', () => {
   const text = (code: string, params = {}, status = 409) =>
-    requestErrorText(new ApiError({ status, code, messageKey: '', params }), (time) => `on ${time}`, {
+    requestErrorText(new ApiError({ status, code, messageKey: '', params }), (time) => new Date(time).toISOString(), {
       limit: 5,
       used: 5,
-      resets_at: 'june',
+      resets_at: '2026-06-01T00:00:00Z',
     })
   expect(text('network', {}, 0).key).toBe('requests.error.network')
   expect(text('conflict').key).toBe('requests.error.generic')
   expect(text('already_requested').key).toBe('requests.error.already_requested')
   expect(text('request_quota_exceeded', { limit: 3 })).toEqual({
     key: 'requests.error.request_quota_exceeded',
-    params: { limit: 3, date: 'on june' },
+    params: { limit: 3, date: '2026-06-01T00:00:00.000Z' },
   })
-  expect(text('request_quota_exceeded', { resets_at: '' }).key).toBe('requests.error.request_quota_exceeded.nodate')
+  for (const resets_at of ['', 'soon']) {
+    expect(text('request_quota_exceeded', { resets_at }).key).toBe('requests.error.request_quota_exceeded.nodate')
+  }
 })

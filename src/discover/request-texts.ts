@@ -1,4 +1,5 @@
 import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
+import { readTime } from '#core/plain/read-time.ts'
 import type { LiveRequest } from './live-request.ts'
 import type { RequestQuota } from './records.ts'
 import { requestWaits } from './request-status.ts'
@@ -43,17 +44,18 @@ const refusals = [
   'forbidden',
 ]
 
-/** Why something about a request did not work. `date` words an ISO 8601 time; the quota is that of the rule that applied. */
-export function requestErrorText(error: unknown, date: (time: string) => string, quota?: RequestQuota): Message {
+/** Why something about a request did not work. `date` words a time; the quota is that of the rule that applied. */
+export function requestErrorText(error: unknown, date: (time: number) => string, quota?: RequestQuota): Message {
   if (!(error instanceof ApiError) || error.status === 0) return { key: 'requests.error.network' }
   if (error.code !== 'request_quota_exceeded') {
     return { key: `requests.error.${refusals.includes(error.code) ? error.code : 'generic'}` }
   }
   const { limit, resets_at = quota?.resets_at } = error.params
   const params = { limit: typeof limit === 'number' ? limit : (quota?.limit ?? 0) }
-  return typeof resets_at === 'string' && resets_at
-    ? { key: 'requests.error.request_quota_exceeded', params: { ...params, date: date(resets_at) } }
-    : { key: 'requests.error.request_quota_exceeded.nodate', params }
+  const time = typeof resets_at === 'string' ? readTime(resets_at) : undefined
+  return time === undefined
+    ? { key: 'requests.error.request_quota_exceeded.nodate', params }
+    : { key: 'requests.error.request_quota_exceeded', params: { ...params, date: date(time) } }
 }
 
 /** The server has the title or the request already, so the page is behind. */

@@ -1,5 +1,6 @@
 import { untrack } from 'svelte'
-import type { Message } from '#core/api/client.ts'
+import type { Message } from '#core/api/errors.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { formatters } from '#core/ui/formatters.ts'
 import { isRequestActive, type LiveRequest, liveRequestFromItem, liveRequestFromRecord } from './live-request.ts'
 import type { ItemRequest, RequestCreateBody, RequestKind } from './records.ts'
@@ -38,8 +39,7 @@ const MOST_SEASONS = 100
 /** Asking for one title, and what has become of it. */
 export class TitleRequest {
   live = $state.raw<LiveRequest>()
-  busy = $state(false)
-  error = $state.raw<Message>()
+  readonly attempt = new Attempt((error) => this.#refused(error))
   /** The open sheet, with the seasons it starts with. */
   sheet = $state.raw<{ seasons: number[] }>()
 
@@ -90,7 +90,7 @@ export class TitleRequest {
         if (ref === known) return
         known = ref
         this.#settleCount = 0
-        this.error = undefined
+        this.attempt.clear()
         this.sheet = undefined
       })
     })
@@ -111,34 +111,32 @@ export class TitleRequest {
   /** Asks for the title, or opens the sheet where there is a choice; a season opens it with that one chosen. */
   start = (season?: number): void => {
     const { title } = this
-    if (!title || !this.canStart || this.busy) return
+    if (!title || !this.canStart || this.attempt.busy) return
     if (season !== undefined && !this.requestable.includes(season)) return
-    this.error = undefined
+    this.attempt.clear()
     if (!this.needsSheet) return void this.send({ uhd: false })
     this.sheet = { seasons: season !== undefined ? [season] : this.partly ? this.requestable : [] }
   }
 
   async send(wanted: Omit<RequestCreateBody, 'ref'>): Promise<void> {
     const { title, live: before, partly } = this
-    if (!title || this.busy) return
-    this.busy = true
-    this.error = undefined
-    try {
+    if (!title || this.attempt.busy) return
+    await this.attempt.run(async () => {
       const request = await requestsApi().create({ ref: title.ref, ...wanted })
       if (partly) await this.#read()
       // The hub may have told of the new request already, and then knows more.
       else if (this.live === before || this.live?.id !== request.id) this.#show(liveRequestFromRecord(request))
       this.sheet = undefined
       this.#host.onsent()
-    } catch (error) {
-      const { value: access } = requestAccess
-      const quota = access && accessRuleFor(access, this.kind).quota
-      this.error = requestErrorText(error, (time) => formatters().date(Date.parse(time), 'long'), quota)
-      if (isDuplicateRequest(error)) void this.#host.onstale()
-    } finally {
-      this.busy = false
-      void requestAccess.load()
-    }
+    })
+    void requestAccess.load()
+  }
+
+  #refused(error: unknown): Message {
+    if (isDuplicateRequest(error)) void this.#host.onstale()
+    const { value: access } = requestAccess
+    const quota = access && accessRuleFor(access, this.kind).quota
+    return requestErrorText(error, (time) => formatters().date(time, 'long'), quota)
   }
 
   #show(next: LiveRequest): void {

@@ -11,6 +11,7 @@ class UnreadBadge {
   /** A read that began before the last `set` knows less than that did. */
   #sets = 0
   #poller: Poller | undefined
+  #risen = new Set<() => void>()
 
   constructor() {
     // Somebody may sign out where there is no bell to notice it.
@@ -41,6 +42,12 @@ class UnreadBadge {
     })
   }
 
+  /** Something has come that nobody on this page has read yet. Answers how to stop. */
+  onRise(listener: () => void): () => void {
+    this.#risen.add(listener)
+    return () => void this.#risen.delete(listener)
+  }
+
   refresh(): void {
     this.#poller?.refresh()
   }
@@ -51,7 +58,10 @@ class UnreadBadge {
     const answer = await probeFetch('/me/notifications/unread-count')
     if (!answer.ok) throw new Error(`unread count: ${answer.status}`)
     const count = (await answer.json())?.unread_count
-    if (typeof count === 'number' && sets === this.#sets) this.#count = count
+    if (typeof count !== 'number' || sets !== this.#sets) return
+    const hasRisen = count > this.#count
+    this.#count = count
+    if (hasRisen) for (const listener of this.#risen) listener()
   }
 }
 

@@ -11,6 +11,8 @@ interface Place {
   turned: number[]
   /** What the remote was on. */
   focused: string | undefined
+  /** The link that a keyboard opened, where there is no remote. */
+  link: string | undefined
   /** Which of the rows had the focus. */
   row: number
 }
@@ -27,18 +29,29 @@ function leftHere(): RememberedScreen<Place> | undefined {
 /** Of a row that loads as it is turned only the first cards are back; the last of them is the nearest to those that followed. */
 const focusLastCard = (strip: Element | undefined) => [...(strip?.querySelectorAll('a') ?? [])].pop()?.focus()
 
-async function returnTo({ scrollY, snapshot: { turned, focused, row } }: RememberedScreen<Place>) {
+/** Who opened it with a finger or a mouse has no use for the focus. */
+const openedByKeyboard = () => document.activeElement?.closest('main a:focus-visible')?.getAttribute('href')
+
+function focusLink(href: string, row: number): boolean {
+  const links = (strips()[row] ?? document).querySelectorAll<HTMLElement>('a[href]')
+  const link = [...links].find((each) => each.getAttribute('href') === href)
+  link?.focus({ preventScroll: true })
+  return link !== undefined
+}
+
+async function returnTo({ scrollY, snapshot: { turned, focused, link, row } }: RememberedScreen<Place>) {
   await tick()
   for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
   scrollTo(0, scrollY)
-  if (!focused || focus.focusItem(focused)) return
-  focusLastCard(strips()[row])
+  const goOn = () => (focused ? focus.focusItem(focused) : !link || focusLink(link, row))
+  if (goOn()) return
+  if (focused) focusLastCard(strips()[row])
   let moved = false
   addEventListener('keydown', () => (moved = true), { capture: true, once: true })
   // Grids draw their cards once they know where they are. Who presses a key meanwhile has gone on.
   for (let frame = 0; frame < 20; frame++) {
     await new Promise(requestAnimationFrame)
-    if (moved || focus.focusItem(focused)) return
+    if (moved || goOn()) return
   }
 }
 
@@ -57,6 +70,7 @@ export function keepPlace(come?: Promise<unknown>): boolean {
         read: new Map([...parts].map(([name, note]) => [name, note()])),
         turned: strips().map(({ scrollLeft }) => scrollLeft),
         focused: focus.current?.id,
+        link: openedByKeyboard() ?? undefined,
         row: strips().findIndex((strip) => strip.contains(document.activeElement)),
       }
       rememberScreen(router.path, place, scrollY)

@@ -10,6 +10,8 @@ export interface PagedSnapshot<T, Page> {
 
 const idOf = (item: unknown): string => (item as { id?: string }).id ?? ''
 
+type Change<T> = (items: T[]) => T[]
+
 /** A listing that the server hands out in pages. Another query is another list. */
 export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   items = $state.raw<T[]>([])
@@ -26,6 +28,9 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   expected = $derived(this.error instanceof ApiError)
   /** Of the items; kept, so that a further page costs the same however long the list is. */
   #keys = new Set<string>()
+
+  /** Made while a reading is on its way, and maybe missing from its answer. */
+  #changes: Change<T>[] = []
 
   #fetch: (cursor?: string) => Promise<Page>
   #key: (item: T) => string
@@ -45,6 +50,7 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   async load(): Promise<void> {
     this.status = 'loading'
     this.error = undefined
+    this.#changes = []
     try {
       const page = await this.#fetch()
       this.#show(this.#unseen(page.items, new Set()), page, page)
@@ -63,7 +69,8 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
       const page = await this.#fetch(this.next)
       this.items = this.items.concat(this.#unseen(page.items, this.#keys))
       this.next = page.next_cursor
-    } catch {
+    } catch (error) {
+      this.error = error
       this.moreFailed = true
     } finally {
       this.loadingMore = false
@@ -77,6 +84,7 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   async refresh(beforeApply?: () => void): Promise<void> {
     if (this.status !== 'ready' || this.loadingMore) return
     this.loadingMore = true
+    this.#changes = []
     try {
       const first = await this.#fetch()
       const keys = new Set<string>()
@@ -99,7 +107,14 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
 
   /** Takes an item out that is gone at the server; its cursor still holds. */
   remove(key: string): void {
-    this.items = this.items.filter((item) => this.#key(item) !== key)
+    this.change((items) => items.filter((item) => this.#key(item) !== key))
+  }
+
+  /** Changes what is listed by what has been heard of it, also in the answer that may be on its way. */
+  change(change: Change<T>): void {
+    if (this.status === 'loading' || this.loadingMore) this.#changes.push(change)
+    this.items = change(this.items)
+    for (const item of this.items) this.#keys.add(this.#key(item))
   }
 
   snapshot(): PagedSnapshot<T, Page> | undefined {
@@ -111,9 +126,9 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.#show(items, first, { next_cursor: next })
   }
 
-  #show(items: T[], first: Page, last: { next_cursor?: string | undefined }): void {
-    this.items = items
-    this.#keys = new Set(items.map(this.#key))
+  #show(read: T[], first: Page, last: { next_cursor?: string | undefined }): void {
+    this.items = this.#changes.reduce((items, change) => change(items), read)
+    this.#keys = new Set(this.items.map(this.#key))
     this.first = first
     this.next = last.next_cursor
     this.status = 'ready'

@@ -1,4 +1,5 @@
 import type { Action } from 'svelte/action'
+import { dropPress } from '../ui/single-press.ts'
 import { openItemMenu } from './item-menu.svelte.ts'
 import type { ItemMenuRequest } from './menu-subject.ts'
 
@@ -11,8 +12,6 @@ const PAUSE_MS = 600
 export const longPress: Action<HTMLElement, () => ItemMenuRequest | undefined> = (element, request) => {
   let timer: ReturnType<typeof setTimeout> | undefined
   let start = { x: 0, y: 0 }
-  /** The press has done its work; the click that ends it must not follow the link. */
-  let fired = false
   let opened = Number.NEGATIVE_INFINITY
 
   const open = () => {
@@ -27,11 +26,11 @@ export const longPress: Action<HTMLElement, () => ItemMenuRequest | undefined> =
   const undo = [
     on('pointerdown', ({ pointerType, clientX: x, clientY: y }) => {
       cancel()
-      fired = false
       if (pointerType === 'mouse') return
       start = { x, y }
       timer = setTimeout(() => {
-        fired = true
+        // Its end must neither follow the link nor press the menu that has come up under the finger.
+        dropPress()
         open()
       }, HOLD_MS)
     }),
@@ -45,18 +44,7 @@ export const longPress: Action<HTMLElement, () => ItemMenuRequest | undefined> =
       event.preventDefault()
       open()
     }),
-    on(
-      'click',
-      (event) => {
-        if (!fired) return
-        fired = false
-        event.preventDefault()
-        event.stopImmediatePropagation()
-      },
-      true,
-    ),
     on('keydown', (event) => {
-      fired = false
       const { key, altKey, ctrlKey, metaKey, shiftKey } = event
       if (event.target !== element || altKey || ctrlKey || metaKey) return
       if (key !== 'ContextMenu' && (shiftKey || key.toLowerCase() !== 'm')) return
@@ -65,13 +53,9 @@ export const longPress: Action<HTMLElement, () => ItemMenuRequest | undefined> =
     }),
   ]
 
-  function on<Name extends keyof HTMLElementEventMap>(
-    name: Name,
-    handle: (event: HTMLElementEventMap[Name]) => void,
-    capture = false,
-  ) {
-    element.addEventListener(name, handle, capture)
-    return () => element.removeEventListener(name, handle, capture)
+  function on<Name extends keyof HTMLElementEventMap>(name: Name, handle: (event: HTMLElementEventMap[Name]) => void) {
+    element.addEventListener(name, handle)
+    return () => element.removeEventListener(name, handle)
   }
 
   return {

@@ -117,6 +117,21 @@ test('the home narrows its personal rows to the type, and a slow type does not r
   expect(screen.container.querySelectorAll('[data-testid=discover-card]')).toHaveLength(11)
 })
 
+test('what is typed into the search takes the place of what was typed before', async () => {
+  answerApi({
+    'GET /requests/access': { music: { mode: 'none' }, available: { film: true, series: true } },
+    'GET /discover?kind=film': { available: true, rows: [] },
+  })
+  router.go('/discover')
+  const screen = await render(DiscoverHome, { route: router.route })
+  const entries = history.length
+  for (const text of ['sal', 'salt']) {
+    await screen.getByRole('searchbox').fill(text)
+    await expect.poll(() => router.query.get('q')).toBe(text)
+  }
+  expect(history.length).toBe(entries)
+})
+
 test('a card shows a request that was made after it was read, and none that was cancelled', () => {
   const tell = playHub()
   onTestFinished(requestNews.follow())

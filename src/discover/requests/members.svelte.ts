@@ -41,7 +41,10 @@ export class Members {
       const share = await sharingApi().setShare(member.id, withRequests(member.share, this.rulesOf(member)))
       this.list.set((this.list.value ?? []).map((each) => (each.id === member.id ? { ...each, share } : each)))
       // What was changed meanwhile has not been sent.
-      return this.#edits[member.id] === sent ? { key: 'requests.members.saved' } : undefined
+      if (this.#edits[member.id] !== sent) return
+      const { [member.id]: _, ...others } = this.#edits
+      this.#edits = others
+      return { key: 'requests.members.saved' }
     })
   }
 }

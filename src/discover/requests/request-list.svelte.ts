@@ -2,73 +2,61 @@ import { untrack } from 'svelte'
 import { ApiError } from '#core/api/errors.ts'
 import type { CursorPage } from '#core/api/records.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
+import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
 import { keepFocus } from '#core/tv/focus.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { formatters } from '#core/ui/formatters.ts'
-import { Reading } from '#core/ui/reading.svelte.ts'
 import { isRequestActive } from '../live-request.ts'
 import type { MediaRequest } from '../records.ts'
 import { requestErrorText } from '../request-texts.ts'
 import { type RequestUpdate, watchRequests } from '../watch-requests.ts'
 import { requestsApi } from './api.ts'
-import { appendRequests, belongsToTab, type ListTab, requestTabQueries, upsertRequest } from './tabs.ts'
+import { belongsToTab, type ListTab, requestTabQueries, upsertRequest } from './tabs.ts'
 
-const inWords = (error: unknown) => requestErrorText(error, (time) => formatters().date(Date.parse(time), 'long'))
+const inWords = (error: unknown) => requestErrorText(error, (time) => formatters().date(time, 'long'))
 
 /** The hub promises no more than a request's id, ref and state. */
 const isWhole = (update: RequestUpdate): update is MediaRequest => update.requester !== undefined
 
-type Page = CursorPage<MediaRequest>
-type Change = (items: MediaRequest[]) => MediaRequest[]
+type Listing = PagedList<MediaRequest>
+export type LeftRequests = PagedSnapshot<MediaRequest, CursorPage<MediaRequest>>
 
 /** The requests of the tab that is shown, kept up to date, and what is done to them. */
 export class RequestList {
-  readonly firstPage = new Reading(() => this.#read())
+  /** Absent while another kind of tab is shown. */
+  listing = $state.raw<Listing>()
   readonly attempt = new Attempt(inWords)
 
-  // Further pages, actions and the hub overwrite these two, until the first page is read again.
-  items = $derived(this.firstPage.value?.items ?? [])
-  #page = $derived({ next: this.firstPage.value?.next_cursor })
+  items = $derived(this.listing?.items ?? [])
 
   #tab: ListTab | undefined
-  /** What has happened since the first page was asked for, and may be missing from its answer. */
-  #meanwhile: Change[] = []
-
-  get hasMore(): boolean {
-    return this.#page.next !== undefined
-  }
-
-  /** What is listed, for who comes back to it. */
-  snapshot(): Page | undefined {
-    return this.firstPage.value && { items: this.items, next_cursor: this.#page.next }
-  }
 
   /** For an effect: lists a tab, or none, and follows it; answers how to stop. `known` stands until it is read. */
-  show(tab: ListTab | undefined, known?: Page): () => void {
+  show(tab: ListTab | undefined, known?: LeftRequests): () => void {
     this.#tab = tab
     this.attempt.clear()
-    const stopReading = untrack(() => this.firstPage.follow(known))
-    const stopWatching = watchRequests({
+    untrack(() => this.load(known))
+    if (!tab) return () => {}
+    return watchRequests({
       onRequest: (update) => (isWhole(update) ? this.#put(update) : void this.#refresh()),
       onRemoved: (id) => this.#drop(id),
       refresh: () => this.#refresh(),
-      open: () => this.items.some(({ state }) => isRequestActive(state)),
+      open: () => this.listing?.status === 'error' || this.items.some(({ state }) => isRequestActive(state)),
     })
-    return () => {
-      stopReading()
-      stopWatching()
-    }
+  }
+
+  /** Starts afresh: what is still on its way reaches the old listing only. */
+  load(known?: LeftRequests): void {
+    const query = this.#tab && requestTabQueries[this.#tab]
+    this.listing = query && new PagedList((cursor) => requestsApi().list({ ...query, ...(cursor && { cursor }) }))
+    void this.listing?.start(known)
   }
 
   more(): Promise<boolean> {
     return this.attempt.run(async () => {
-      const [tab, page] = [this.#tab, this.#page]
-      if (!tab || !page.next) return
-      this.firstPage.cancel()
-      const { items, next_cursor } = await requestsApi().list({ ...requestTabQueries[tab], cursor: page.next })
-      if (page !== this.#page) return
-      this.items = appendRequests(this.items, items)
-      this.#page = { next: next_cursor }
+      const { listing } = this
+      await listing?.more(true)
+      if (listing === this.listing && listing?.moreFailed) throw listing.error
     })
   }
 
@@ -88,38 +76,21 @@ export class RequestList {
     )
   }
 
-  async #read() {
-    if (!this.#tab) return
-    this.#meanwhile = []
-    const page = await requestsApi().list(requestTabQueries[this.#tab])
-    return { ...page, items: this.#meanwhile.reduce((items, change) => change(items), page.items) }
-  }
-
   /** Unseen while there is a list; without one, a failure has to show. */
-  #refresh(): Promise<void> {
-    if (!this.firstPage.value) this.firstPage.reset()
-    return this.firstPage.load()
+  async #refresh(): Promise<void> {
+    if (this.listing?.status === 'ready') await this.listing.refresh()
+    else this.load()
   }
 
   #put(request: MediaRequest): void {
     const belongs = this.#tab && belongsToTab(this.#tab, request, profileState.current?.id)
-    if (belongs) this.#apply((items) => upsertRequest(items, request))
+    if (belongs) keepFocus(() => this.listing?.change((items) => upsertRequest(items, request)))
     else this.#drop(request.id)
   }
 
   #drop(id: string): void {
-    this.#apply((items) => items.filter((request) => request.id !== id))
-    if (this.items.length > 0 || !this.hasMore) return
+    keepFocus(() => this.listing?.remove(id))
     // "Nothing waits" would be untrue while further pages do.
-    this.firstPage.reset()
-    void this.firstPage.load()
-  }
-
-  #apply(change: Change): void {
-    if (this.firstPage.loading) this.#meanwhile.push(change)
-    if (!this.firstPage.value) return
-    keepFocus(() => {
-      this.items = change(this.items)
-    })
+    if (this.listing?.next && this.items.length === 0) this.load()
   }
 }

@@ -9,6 +9,7 @@ import type { MediaRequest } from '../records.ts'
 import { requestAccess } from '../request-access.svelte.ts'
 import { playHub } from '../testing.ts'
 import MembersPanel from './MembersPanel.svelte'
+import { Members } from './members.svelte.ts'
 import RequestsScreen from './RequestsScreen.svelte'
 
 await i18n.ready()
@@ -83,10 +84,9 @@ test('who may not decide has only their own list, which follows the hub and goes
   await expect.poll(screen.rows).toEqual(['new', 'b', 'z'])
   await expect.poll(() => document.activeElement?.closest('li')?.dataset.id).toBe('z')
 
-  // Too little to draw a row from: the first page is read again.
+  // Too little to draw a row from: as much as is shown is read again.
   update({ id: 'x', ref: 'tmdb:film:x', state: 'approved' })
-  await expect.poll(screen.rows).toEqual(['a', 'b'])
-  await expect.element(screen.getByRole('button', { name: 'Show more' })).toBeVisible()
+  await expect.poll(screen.rows).toEqual(['a', 'b', 'z'])
 })
 
 test('the focus goes to the row that followed, even when the hub was faster than the answer', async () => {
@@ -154,10 +154,10 @@ test('when the last listed request goes, those of the next page take its place',
   await expect.poll(screen.rows).toEqual(['b'])
 })
 
-test('a decline needs a reason; one that comes too late says so and reads the list again', async () => {
+test('a decline needs a reason, which outlives a failure; one that comes too late says so and reads the list again', async () => {
   const answers = {
     [APPROVALS]: { items: [request('a')] },
-    'POST /requests/a/decline': refusal(409, 'request_not_pending'),
+    'POST /requests/a/decline': refusal(500, 'internal'),
   }
   const screen = await open('?tab=approvals', answers)
   await screen.press('Decline the request for a')
@@ -167,11 +167,16 @@ test('a decline needs a reason; one that comes too late says so and reads the li
   }
   await send('  ')
   await expect.element(screen.getByRole('alert')).toHaveTextContent('Write a reason for the decline.')
-  answers[APPROVALS] = { items: [] }
   await send(' Too loud ')
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('could not be')
+  await expect.element(screen.getByRole('textbox')).toHaveValue(' Too loud ')
+
+  answers[APPROVALS] = { items: [] }
+  answers['POST /requests/a/decline'] = refusal(409, 'request_not_pending')
+  await screen.press('Decline request')
   await expect.element(screen.getByRole('alert')).toHaveTextContent('Someone has already decided this request.')
   await expect.element(screen.getByText('Nothing waits for approval')).toBeVisible()
-  expect(screen.sent.flatMap(({ body }) => body ?? [])).toEqual([{ reason: 'Too loud' }])
+  expect(screen.sent.flatMap(({ body }) => body ?? [])).toEqual([{ reason: 'Too loud' }, { reason: 'Too loud' }])
 })
 
 test('rules are saved within the whole share, and "Saved" never stands beside what was not sent', async () => {
@@ -188,7 +193,7 @@ test('rules are saved within the whole share, and "Saved" never stands beside wh
     },
     'PUT /admin/users/o/share': () => answer.promise,
   })
-  const screen = await render(MembersPanel)
+  const screen = await render(MembersPanel, { members: new Members() })
   const radio = (group: string, name: string) =>
     screen.getByRole('radiogroup', { name: group, exact: true }).getByRole('radio', { name })
   const save = screen.getByRole('button', { name: 'Save rules' })

@@ -32,8 +32,3 @@ export const upsertRequest = (list: MediaRequest[], request: MediaRequest): Medi
   list.some(({ id }) => id === request.id)
     ? list.map((each) => (each.id === request.id ? request : each))
     : [request, ...list]
-
-export const appendRequests = (list: MediaRequest[], page: MediaRequest[]): MediaRequest[] => [
-  ...list,
-  ...page.filter((request) => !list.some(({ id }) => id === request.id)),
-]

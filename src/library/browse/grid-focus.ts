@@ -3,19 +3,28 @@ import { device } from '#core/tv/device.ts'
 import { focus } from '#core/tv/focus.ts'
 import { focusIsLost } from '#core/ui/in-place.ts'
 
-const focusTile = (key: unknown) => focus.focusItem(`item:${key}`)
 const tiles = () => [...document.querySelectorAll<HTMLElement>('[data-grid] :is([data-id], [data-ref])')]
 const keyOf = ({ dataset }: HTMLElement) => dataset.ref || dataset.id
 const focusedTile = () => tiles().find((tile) => tile === document.activeElement)
 
-/** Puts the remote on the tile that opened the title one comes back from, else on the first one. */
+function focusTile(key: unknown): boolean {
+  if (device.tv) return focus.focusItem(`item:${key}`)
+  const tile = tiles().find((each) => keyOf(each) === key)
+  tile?.focus({ preventScroll: true })
+  return tile !== undefined
+}
+
+/** A finger or a mouse has no use for the focus. */
+export const isByKeyboard = (): boolean => device.tv || focusedTile()?.matches(':focus-visible') === true
+
+/** Puts the focus on the tile that opened the title one comes back from; a remote else starts at the first one. */
 export async function focusOnArrival(first: string, opened: unknown): Promise<void> {
   // The grid draws the tile once it knows where it is.
   for (let attempt = 0; attempt < (opened ? 20 : 1); attempt++) {
     await new Promise(requestAnimationFrame)
     if (focus.current?.group === 'mini' || focusedTile() || (opened && focusTile(opened))) return
   }
-  focusTile(first)
+  if (device.tv) focusTile(first)
 }
 
 /** Notes the focused tile; the answer brings the focus back when the new titles have cost it its element. */

@@ -21,8 +21,8 @@ const hearHub = () =>
     listeners.add(listener)
     return () => listeners.delete(listener)
   })
-const say = (type: string) => {
-  for (const listener of listeners) listener({ type })
+const say = (type: string, data: Record<string, unknown> = {}) => {
+  for (const listener of listeners) listener({ type, data })
 }
 
 // The screen's module listens from the moment it is loaded.
@@ -112,12 +112,16 @@ test('back brings the reader to the same place without asking; a link starts at 
   expect(scrollY).toBe(0)
 })
 
-test('another profile never sees what was remembered', async () => {
+test.each([
+  ['after', () => {}, bumpScope],
+  ['before', bumpScope, () => {}],
+])('another profile, chosen %s the listing was left, never sees it', async (_, before, after) => {
   const sent = answerApi({ [LIBRARIES]: libraries, [items('f')]: page(many), [items('s')]: page([]) })
   const { names } = await open('/library/films')
   await vi.waitFor(() => expect(names()).toContain('film 0'))
+  before()
   router.go('/library/series')
-  bumpScope()
+  after()
   history.back()
   await vi.waitFor(() => expect(sent.filter(({ call }) => call === items('f'))).toHaveLength(2))
 })
@@ -145,6 +149,22 @@ test('a requested title that has arrived takes its place, and the focus stays', 
   })
   expect(container.querySelector('[data-ref]')).toBeNull()
   expect(document.activeElement).toBe(container.querySelector('[data-id=Embers]'))
+})
+
+test('a download moves its own tile and reads nothing; a title that is gone leaves the listing', async () => {
+  const coming = film('Salt', { id: 'r', catalog_ref: 'tmdb:1', request: { id: '7', status: 'searching' } })
+  let listed = [film('Embers'), film('Gone'), coming]
+  const sent = answerApi({ [LIBRARIES]: libraries, [items('f')]: () => page(listed) })
+  const { getByText, names } = await open('/library/films')
+  await vi.waitFor(() => expect(names()).toEqual(['Embers', 'Gone', 'Salt']))
+  say('request.update', { id: '7', ref: 'tmdb:1', state: 'downloading', progress: 0.5 })
+  await expect.element(getByText(/50/)).toBeVisible()
+
+  listed = [film('Embers'), coming]
+  say('library.index_changed')
+  await vi.waitFor(() => expect(names()).toEqual(['Embers', 'Salt']))
+  // One reading for the index, none for the download.
+  expect(sent.filter(({ call }) => call === items('f'))).toHaveLength(2)
 })
 
 test('news of requests come in bursts and cause one refresh', async () => {

@@ -1,11 +1,11 @@
 import { scopeKey } from '#core/app/scope.ts'
 import { recallScreen, rememberScreen } from '#core/app/screen-memory.ts'
-import { hub } from '#core/hub/hub.svelte.ts'
-import type { HubMessage } from '#core/hub/messages.ts'
 import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
 import { everyWhileVisible } from '#core/plain/every-while-visible.ts'
 import { createLibraryApi, listLibraries } from '../api/library.ts'
 import type { Library, LibraryItem, LibraryItemsPage, LibraryKind, LibraryView } from '../records.ts'
+import { Arrivals } from './arrivals.ts'
+import { libraryNews } from './library-news.svelte.ts'
 import { type LibraryQuery, libraryItemsQuery, queryKey } from './query.ts'
 
 type TitleList = PagedList<LibraryItem, LibraryItemsPage>
@@ -27,22 +27,14 @@ interface Listing {
   offered: LibraryItemsPage | undefined
   /** The profile and sign-in it was read for. */
   scope: string
-  /** What of the requests it already shows. */
+  /** What of the library's news it already shows. */
   revision: number
 }
 
 const REFRESH_MS = 200
 const POLL_MS = 5000
-
-/** After a hello, whatever was said during the outage has been missed. */
-const REQUEST_NEWS = ['request.update', 'request.removed', 'library.requests_changed', 'hello']
-const isRequestNews = ({ type }: HubMessage) => REQUEST_NEWS.includes(type)
-
-/** Grows with all that is heard of requests, whatever screen is open; a listing that is behind reads itself again. */
-let revision = 0
-hub.listen((message) => {
-  if (isRequestNews(message)) revision++
-})
+/** While the server scans or imports, a long listing rests this many times as long as it takes to read. */
+const REST = 5
 
 /** A requested title is known by its catalogue reference until it has arrived. */
 export const keyOf = (item: LibraryItem): string => item.catalog_ref || item.id
@@ -64,9 +56,9 @@ export class Section {
   opened: unknown
 
   #holdFocus: () => () => Promise<void>
+  #arrivals = new Arrivals()
   #timer: ReturnType<typeof setTimeout> | undefined
-  #polling = false
-  #turn = 0
+  #restsUntil = 0
 
   /** `holdFocus` notes the focused tile right before the titles change, and answers how to bring the focus back. */
   constructor(holdFocus: () => () => Promise<void>) {
@@ -120,11 +112,11 @@ export class Section {
       list,
       offered,
       scope,
-      revision: left?.requestRevision ?? revision,
+      revision: left?.requestRevision ?? libraryNews.revision,
     }
     if (left) {
       list.restore(left.snapshot)
-      if (left.requestRevision === revision) void this.#poll(true)
+      if (left.requestRevision === libraryNews.revision) void this.#lookForArrivals(true)
       else this.#refreshSoon()
     } else {
       void list.load().then(() => {
@@ -151,25 +143,30 @@ export class Section {
   more = async (force = false): Promise<void> => this.#listing?.list.more(force)
   retry = async (): Promise<void> => this.#listing?.list.load()
 
-  /** Follows what happens to requested titles; answers how to stop. */
+  /** Follows what comes and goes; answers how to stop. */
   follow(): () => void {
-    const stopListening = hub.listen((message) => {
-      if (message.type === 'library.index_changed') void this.#poll(true)
-      else if (isRequestNews(message)) this.#refreshSoon()
-    })
-    const stopPolling = everyWhileVisible(() => void this.#poll(), POLL_MS)
+    const stopListening = libraryNews.onGrowth(() => this.#refreshSoon())
+    const stopLooking = everyWhileVisible(() => void this.#lookForArrivals(), POLL_MS)
     return () => {
       stopListening()
-      stopPolling()
+      stopLooking()
       clearTimeout(this.#timer)
     }
   }
 
+  async #lookForArrivals(importing = false): Promise<void> {
+    const listing = this.#listing
+    if (listing && (await this.#arrivals.look(listing.library, listing.list.items, importing))) libraryNews.grow()
+  }
+
   #refreshSoon(): void {
-    this.#timer ??= setTimeout(() => {
-      this.#timer = undefined
-      void this.#refresh()
-    }, REFRESH_MS)
+    this.#timer ??= setTimeout(
+      () => {
+        this.#timer = undefined
+        void this.#refresh()
+      },
+      Math.max(REFRESH_MS, this.#restsUntil - performance.now()),
+    )
   }
 
   async #refresh(): Promise<void> {
@@ -179,39 +176,17 @@ export class Section {
       if (this.libraries) await this.loadLibraries(true)
       return
     }
-    if (listing.revision === revision || listing.view === 'artists') return
+    const { revision } = libraryNews
+    if (listing.revision === revision) return
     const { list } = listing
     if (list.status === 'loading' || list.loadingMore) return this.#refreshSoon()
-    const now = revision
+    const start = performance.now()
     let returnFocus: (() => Promise<void>) | undefined
     await list.refresh(() => {
-      listing.revision = now
+      listing.revision = revision
       if (this.#listing === listing) returnFocus = this.#holdFocus()
     })
+    this.#restsUntil = performance.now() + REST * (performance.now() - start)
     await returnFocus?.()
-  }
-
-  /** Asks after one requested title at a time, in turn, whether the library has it by now. */
-  async #poll(importing = false): Promise<void> {
-    const listing = this.#listing
-    if (!listing || this.#polling || document.visibilityState === 'hidden') return
-    const due = listing.list.items.filter(
-      ({ catalog_ref, request }) =>
-        catalog_ref && (request?.status === 'available' || (importing && request?.status === 'importing')),
-    )
-    const ref = due[this.#turn % due.length]?.catalog_ref
-    if (!ref) return
-    this.#turn++
-    this.#polling = true
-    try {
-      const { items } = await createLibraryApi().byRef(listing.library, ref)
-      if (this.#listing !== listing || items[0]?.request) return
-      revision++
-      this.#refreshSoon()
-    } catch {
-      // Its turn comes again.
-    } finally {
-      this.#polling = false
-    }
   }
 }

@@ -1,4 +1,4 @@
-import { beforeAll, expect, it, onTestFinished } from 'vitest'
+import { beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
@@ -44,7 +44,9 @@ it('"Show more" pressed twice adds the page once, without what it repeats', asyn
 it('dismissing the last loaded one brings the older ones', async () => {
   answerApi({ [FIRST]: page(['a'], 'next'), [SECOND]: page(['b']), 'DELETE /me/notifications/a': undefined })
   const inbox = await loaded()
+  const recount = vi.spyOn(unreadBadge, 'refresh')
   await inbox.dismiss('a')
+  expect(recount).toHaveBeenCalledOnce()
   expect(inbox.items.map(({ id }) => id)).toEqual(['b'])
 })
 
@@ -58,6 +60,32 @@ it('a list that comes back by "Mark all read" after a failed load can still be c
   await inbox.markAllRead()
   await inbox.list.more(true)
   expect([inbox.error, inbox.items.map(({ id }) => id)]).toEqual([undefined, ['a', 'b']])
+})
+
+it('what the bell counts anew is in the open list, and a reading that fails takes nothing away', async () => {
+  const answers = {
+    [FIRST]: page(['a']) as object,
+    'GET /me/notifications/unread-count': { unread_count: 7 },
+  }
+  answerApi(answers)
+  onTestFinished(() => session.anonymous())
+  session.signedIn({ session_id: 'anna' } as Account)
+  onTestFinished(unreadBadge.follow())
+  const screen = await render(Notifications)
+  await expect.element(screen.getByText('1 unread')).toBeVisible()
+  const count = async (unread_count: number) => {
+    answers['GET /me/notifications/unread-count'] = { unread_count }
+    await vi.waitFor(() => {
+      unreadBadge.refresh()
+      expect(unreadBadge.count).toBe(unread_count)
+    })
+  }
+  answers[FIRST] = refusal(500, 'internal')
+  await count(8)
+  await expect.element(screen.getByText('1 unread')).toBeVisible()
+  answers[FIRST] = { ...page(['b', 'a']), unread_count: 9 }
+  await count(9)
+  await expect.element(screen.getByText('2 unread')).toBeVisible()
 })
 
 it("a late answer does not set the next account's bell", async () => {

@@ -29,9 +29,22 @@ export class Inbox {
   #api = notificationsApi()
   /** Read since they were loaded. */
   #marked = new SvelteSet<string>()
+  /** Nobody waits for what is being read: a failure changes nothing, and marks stay. */
+  #unasked = false
 
   items = $derived(this.list.items.map((item) => (this.#marked.has(item.id) ? { ...item, read: true } : item)))
   unread = $derived(this.items.filter(({ read }) => !read).length)
+
+  /** What the bell counts has to be in the open list. Answers how to stop. */
+  follow(): () => void {
+    return unreadBadge.onRise(async () => {
+      if (this.#unasked) return
+      if (this.list.status === 'error') return this.list.load()
+      this.#unasked = true
+      await this.list.refresh()
+      this.#unasked = false
+    })
+  }
 
   /** Shows at once; a failure only means that it is unread again next time. */
   markRead({ id, read }: NotificationRecord): void {
@@ -64,11 +77,11 @@ export class Inbox {
   async #page(cursor: string | undefined): Promise<NotificationPage> {
     try {
       const page = await counted(this.#api.list({ limit: PAGE_SIZE, ...(cursor && { cursor }) }))
-      if (!cursor) this.#marked.clear()
+      if (!cursor && !this.#unasked) this.#marked.clear()
       this.error = undefined
       return page
     } catch (error) {
-      await this.#fail(error)
+      if (!this.#unasked) await this.#fail(error)
       throw error
     }
   }

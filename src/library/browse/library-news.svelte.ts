@@ -1,0 +1,56 @@
+import { SvelteMap } from 'svelte/reactivity'
+import { profileState } from '#core/app/profiles.svelte.ts'
+import { hub } from '#core/hub/hub.svelte.ts'
+import type { HubMessage } from '#core/hub/messages.ts'
+import { liveRequestFromRecord } from '#discover/live-request.ts'
+import type { ItemRequest } from '#discover/records.ts'
+import { parseRequestUpdate } from '#discover/watch-requests.ts'
+import type { LibraryItem } from '../records.ts'
+
+/** After a hello, whatever was said during the outage has been missed. */
+const CHANGES = ['library.index_changed', 'library.requests_changed', 'request.removed', 'hello']
+
+/** What the hub tells of the library, whatever screen is open. */
+class LibraryNews {
+  /** Grows when titles may have come or gone; a listing that is behind reads itself again. */
+  revision = 0
+  /** By the request's id, or by its title's reference for records that do not name it. */
+  #requests = new SvelteMap<string, ItemRequest>()
+  #listeners = new Set<() => void>()
+
+  hear(message: HubMessage): void {
+    if (message.type === 'hello') this.#requests.clear()
+    if (CHANGES.includes(message.type) || this.#isNewRequest(message)) this.grow()
+  }
+
+  grow(): void {
+    this.revision++
+    for (const listener of this.#listeners) listener()
+  }
+
+  /** Answers how to stop. */
+  onGrowth(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** The title with its request as it stands now: a download moves on far too often to read a listing each time. */
+  current(item: LibraryItem): LibraryItem {
+    const request = item.request && this.#requests.get(item.request.id ?? item.catalog_ref ?? '')
+    return request ? { ...item, request } : item
+  }
+
+  /** Only a new request of this profile adds a title; all that follows concerns that title alone. */
+  #isNewRequest(message: HubMessage): boolean {
+    const update = parseRequestUpdate(message)
+    if (!update) return false
+    const isKnown = this.#requests.has(update.id)
+    const { state: status, ...details } = liveRequestFromRecord(update)
+    for (const key of [update.id, update.ref]) this.#requests.set(key, { status, ...details })
+    const isOwn = !update.requester || update.requester.profile_id === profileState.current?.id
+    return !isKnown && isOwn && (status === 'requested' || status === 'approved')
+  }
+}
+
+export const libraryNews = new LibraryNews()
+hub.listen((message) => libraryNews.hear(message))
