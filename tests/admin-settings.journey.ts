@@ -64,7 +64,8 @@ it('takes the server through an update and a rollback by remote control', async 
 
   await confirmAndFinish('Update now')
   await page.getByText('Versions tested with Orvan 1.0.0.').waitFor()
-  await focusIsOn(button('Check now'))
+  // The remote goes on from the outcome.
+  await walkDownTo(button('Check now'))
   await button('Roll back').first().focus()
   await confirmAndFinish('Roll back now')
   await page.getByText('Rollback to 0.1.0, by an administrator').waitFor()

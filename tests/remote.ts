@@ -1,8 +1,12 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect } from 'vitest'
 
+/** Faster than any thumb: a key that does nothing between two presses says that the second one is meant. */
 export async function press(page: Page, ...keys: string[]): Promise<void> {
-  for (const key of keys) await page.keyboard.press(key)
+  for (const key of keys) {
+    if (key === 'Enter') await page.keyboard.press('Shift')
+    await page.keyboard.press(key)
+  }
 }
 
 const hasFocus = (control: Locator) => control.evaluate((element) => element === document.activeElement)

@@ -53,13 +53,13 @@ it('a remote orders a list and takes titles off it and off the watchlist', async
   await focusIsOn(tv.getByRole('button', { name: `Move ${second} down` }))
   await press(tv, 'ArrowRight', 'Enter')
   await expect.poll(() => rows.count()).toBe(6)
-  await focusIsOn(rows.first().getByRole('button').last())
+  await focusIsOn(rows.first().getByRole('link'))
 
   await open('watchlist')
   await tv.locator('[data-grid] a').first().focus()
   await press(tv, 'ArrowDown', 'Enter')
   await tv.getByText('11 titles').waitFor()
-  await focusIsOn(tv.getByRole('button', { name: /from the watchlist$/ }).first())
+  await focusIsOn(tv.locator('[data-grid] a').first())
 })
 
 it('a child on an administrator’s account manages nobody', async ({ visit }) => {

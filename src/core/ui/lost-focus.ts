@@ -130,9 +130,9 @@ function findPlace({ control, rows, around, x, y, path }: Spot): void {
     return
   }
   const places = around.filter((each) => isThere(each) && document.body.contains(each) && each !== document.body)
-  // A bar beside the screen, or the whole screen, leaves it to what comes next.
-  if (places[0]?.matches('#app') || places[0]?.querySelector('main')) return
   for (const place of places) {
+    // A bar beside the screen, or the whole screen, leaves it to what comes next.
+    if (place.matches('#app, .floating-bars') || place.querySelector('main')) return
     if (focusIn(place)) return
     if (!place.matches(BOUNDS) && place !== places.at(-1)) continue
     rest(place.querySelector<HTMLElement>('h1, h2, h3') ?? place)
