@@ -115,7 +115,9 @@ export function createDownloads({ now }: Household, library: Library) {
         throw refuse(422, 'download_quota.queued', { params: { limit: settings.limit } })
       }
       // A file that could not be prepared is tried again.
-      for (const { item } of leaves) if (held.get(item.id) === 'failed') held.delete(item.id)
+      for (const { item } of leaves) {
+        if (shelf.downloads.has(item.id) && held.get(item.id) === 'failed') held.delete(item.id)
+      }
       return leaves.map((leaf) => add(shelf, leaf, preset))
     },
   }

@@ -9,6 +9,8 @@ const chooseView = (page: Page, place: number) =>
 async function pickTitles(page: Page): Promise<void> {
   await page.locator('[aria-busy="false"]').waitFor()
   for (const place of [0, 1]) await page.getByRole('checkbox').nth(place).check()
+  // A tab that is half behind the bar at the top counts as too small.
+  await page.evaluate(() => scrollTo(0, 0))
 }
 
 /** By its place in the selection's bar. */
