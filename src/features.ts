@@ -28,7 +28,11 @@ provideFeatures({
     subtitles: plain(() => import('./playback/subtitles/Subtitles.svelte')),
     who: plain(() => import('./accounts/profiles/Who.svelte')),
     trip: () => import('./core/shell/Offline.svelte'),
-    home: () => import('./library/home/Home.svelte'),
+    home: async () => {
+      const screen = await import('./library/home/Home.svelte')
+      screen.askAhead()
+      return screen
+    },
     search: plain(() => import('./library/search/Search.svelte')),
     player: plain(() => import('./playback/video/screen/Player.svelte')),
     film: title,

@@ -27,8 +27,8 @@ const timeLoad = (bench: Bench, address: string, selector: string) =>
       await page.waitForLoadState('networkidle')
       return shown
     }
-    // The first visit fills the browser's cache.
-    await load()
+    // The first visits fill the browser's cache; after these it keeps the compiled scripts, too.
+    for (let visit = 0; visit < 3; visit++) await load()
     return median(await repeat(load))
   })
 
@@ -78,8 +78,12 @@ async function weighVisits(page: Page): Promise<number> {
   return weigh(page)
 }
 
-export async function benchOpening(bench: Bench): Promise<void> {
+export async function benchStart(bench: Bench): Promise<void> {
   printTime('start, signed in', await timeLoad(bench, 'home', 'main a'), await timePlain(bench, 'home', 'main a'))
+  await benchFirstVisit(bench)
+}
+
+export async function benchOpening(bench: Bench): Promise<void> {
   const many = await timeFollow(bench, 'home', SECTION, TILE)
   printTime(`open ${TITLES} titles`, many, await timePlain(bench, SECTION, TILE))
   printTime(`  as against ${FEW}`, many, await timeFollow(bench, 'home', 'library/films?lib=small', TILE))
@@ -92,5 +96,4 @@ export async function benchOpening(bench: Bench): Promise<void> {
   })
   printTime('open a title', await timeFollow(bench, SECTION, title, TITLE), await timePlain(bench, title, TITLE))
   printMemory(`${VISITS} titles`, before, after)
-  await benchFirstVisit(bench)
 }

@@ -89,7 +89,7 @@ async function walkLibrary(page: Page): Promise<void> {
   }
 }
 
-export async function benchLite(bench: Bench): Promise<void> {
+export const benchLiteStart = async (bench: Bench): Promise<void> =>
   printTime(`home, processor ${SLOWDOWN} times slower`, await timeHome(bench, 'on'), await timeHome(bench, 'off'))
-  await onTv(bench, walkLibrary)
-}
+
+export const benchLite = (bench: Bench): Promise<void> => onTv(bench, walkLibrary)

@@ -164,6 +164,8 @@ async function readProfiles(): Promise<Response> {
     const meta = await fetchMeta()
     if (!meta || meta === 'unreachable') throw error
   }
+  // The choice may have changed since the page began to ask.
+  bumpScope()
   return probeWithRetries('/profiles')
 }
 

@@ -3,6 +3,9 @@ import { session } from './session.svelte.ts'
 
 let epoch = 0
 
+/** Changes with everything that is kept per profile. */
+export const scopeEpoch = (): number => epoch
+
 /** Names what data kept per account and profile belongs to. */
 export const scopeKey = (): string => `${session.account?.id ?? ''}/${session.account?.session_id ?? ''}/${epoch}`
 

@@ -2,6 +2,7 @@ import { markSettled } from '#core/app/milestones.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { homeApi } from '../api/home.ts'
 import type { HomeRow } from '../records.ts'
+import { readRows } from './ahead.ts'
 import { mergeFriendsRow } from './rows.ts'
 
 /** What the home screen shows. */
@@ -26,7 +27,7 @@ export class Home {
     }
     this.error = undefined
     try {
-      const { rows } = await homeApi().rows()
+      const { rows } = await readRows()
       if (!isNews()) return
       this.rows = rows
       this.error = undefined
