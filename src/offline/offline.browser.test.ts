@@ -19,7 +19,7 @@ import { exportToFolder } from './export.ts'
 import { Deletions } from './manager/deletions.ts'
 import { Owner } from './manager/owner.svelte.ts'
 import { OfflineManager } from './offline.svelte.ts'
-import type { DownloadRecord, OfflineDownload, OfflineJob, OfflineSyncRequest } from './records.ts'
+import type { DownloadRecord, LocalPlayback, OfflineDownload, OfflineJob, OfflineSyncRequest } from './records.ts'
 import { downloadRecord } from './testing.ts'
 
 vi.mock('#core/updates/prompt.ts', () => ({ startUpdates: vi.fn(), schemaTooNew: vi.fn(), outdated: vi.fn() }))
@@ -74,6 +74,10 @@ async function openPage(sent: Sent[]) {
 }
 
 const bodies = <T>(sent: Sent[], call: string) => sent.filter((each) => each.call === call).map(({ body }) => body as T)
+const lockNames = async () => {
+  const { held = [], pending = [] } = await navigator.locks.query()
+  return [...held, ...pending].map(({ name }) => name)
+}
 const count = (sent: Sent[], call: string) => bodies(sent, call).length
 
 /** A server that prepares the film `f` at once; tests change `server` and `answers` as they go. */
@@ -152,6 +156,7 @@ describe('a download', () => {
     expect(await bytesOf(await (await fetch(copy?.url ?? '')).blob())).toEqual(FILM)
     expect([...(copy?.subtitleUrls.keys() ?? [])]).toEqual([2])
     expect(await (await fetch(copy?.subtitleUrls.get(2) ?? '')).text()).toBe('WEBVTT')
+    copy?.release()
   })
 
   test('of an episode names the series once, also when a menu’s heading asked for it', async () => {
@@ -337,19 +342,32 @@ test('the newest come first, but the episodes of a series in their order; those 
   await put('2x1', 2, episode(2, 1))
   await put('1x1', 3, episode(1, 1))
   await put('1x2', 4, episode(1, 2))
-  await put('new', 5)
-  await put('gone', 6, { profileId: 'b' })
+  const track = (trackNumber: number) => ({ kind: 'track', album: { id: 'x', name: 'X' }, trackNumber }) as const
+  await put('track1', 5, track(1))
+  await put('track2', 6, track(2))
+  await put('new', 7)
+  await put('gone', 8, { profileId: 'b' })
   const page = await openPage(sent)
-  expect(page.items.map(({ itemId }) => itemId)).toEqual(['new', '1x1', '1x2', '2x1', 'old'])
+  expect(page.items.map(({ itemId }) => itemId).join(' ')).toBe('new track1 track2 1x1 1x2 2x1 old')
 
   // Of another account, it may come back.
   await page.refresh()
-  expect(page.all).toHaveLength(6)
+  expect(page.all).toHaveLength(8)
   profileState.set({ items: [{ id: 'a', selected: true }, { id: 'b' }] as Profile[], max: 5 })
   page.wake()
   choose('a')
   page.wake()
-  await expect.poll(() => page.all).toHaveLength(5)
+  await expect.poll(() => page.all).toHaveLength(7)
+})
+
+test('a profile that is missing under another account is not gone', () => {
+  const owner = new Owner()
+  const seen = (account: string, ...ids: string[]) => {
+    session.signedIn({ id: account } as Account)
+    profileState.set({ items: ids.map((id) => ({ id }) as Profile), max: 5 })
+    return owner.goneProfiles()
+  }
+  expect([seen('anna', 'a', 'b'), seen('ben', 'c'), seen('anna', 'a')]).toEqual([[], [], ['b']])
 })
 
 describe('a deletion', () => {
@@ -399,6 +417,31 @@ describe('a deletion', () => {
     expect(offline.ready).toHaveLength(1)
     second?.release()
     await expect.poll(() => offline.all).toEqual([])
+  })
+
+  test('in another tab leaves a film to whoever watches it, and is called off by a new download', async () => {
+    const { offline, sent, downloaded } = await setUp()
+    await downloaded()
+    const other = await openPage(sent)
+    const readable = async (copy?: LocalPlayback) =>
+      (await fetch(copy?.url ?? '')).blob().then(bytesOf, () => undefined)
+
+    const first = await offline.local('f')
+    await other.remove('f')
+    await other.refresh()
+    expect([other.all.length, await readable(first)]).toEqual([0, FILM])
+    await other.download(card, 'phone')
+    first?.release()
+    await expect.poll(lockNames).toEqual([])
+    await other.refresh()
+    const again = await other.local('f')
+    expect(await readable(again)).toEqual(FILM)
+
+    await offline.remove('f')
+    again?.release()
+    await expect.poll(lockNames).toEqual([])
+    await other.refresh()
+    expect(other.all).toEqual([])
   })
 })
 

@@ -19,7 +19,7 @@ export interface MusicQuality {
   causes: Message[]
 }
 
-/** What every view of the music shows. Only the engine and the queue's own functions write it. */
+/** What every view of the music shows. The engine and the queue's own functions tell it what happens. */
 class MusicState {
   entries = $state.raw<readonly QueueEntry[]>([])
   currentId = $state('')
@@ -56,24 +56,160 @@ class MusicState {
   readonly index = $derived(this.entries.findIndex(({ id }) => id === this.currentId))
   readonly current: QueueEntry | undefined = $derived(this.entries[this.index])
   readonly active = $derived(this.current !== undefined)
+
+  // --- The queue
+
+  /** Shows the server's queue. While music plays, position and duration are the player's. */
+  applyQueue(queue: MusicQueue): void {
+    if (!queue.current_id) this.bar = false
+    musicPresence.on = queue.entries.length > 0
+    this.entries = queue.entries
+    this.currentId = queue.current_id ?? ''
+    this.shuffle = queue.shuffle
+    this.repeat = queue.repeat
+    this.loaded = true
+    this.version = queue.version
+    if (!this.playing) this.#standAt(queue.position_s)
+  }
+
+  /** Downloads take the place of the server's queue. */
+  applyLocal(entries: readonly QueueEntry[], shuffle: boolean): void {
+    musicPresence.on = true
+    this.entries = entries
+    this.shuffle = shuffle
+    this.loaded = true
+    this.local = true
+    this.version = 0
+    this.conflict = false
+    this.bar = false
+  }
+
+  leftLocal(): void {
+    this.local = false
+  }
+
+  /** Somebody changed the queue here. */
+  arranged(changes: Partial<Pick<MusicState, 'entries' | 'currentId' | 'shuffle' | 'repeat'>>): void {
+    Object.assign(this, changes)
+  }
+
+  /** The server took a change that leaves the entries as they are. */
+  saved(version: number): void {
+    this.version = version
+  }
+
+  setConflict(on: boolean): void {
+    this.conflict = on
+  }
+
+  offerBar(on: boolean): void {
+    this.bar = on
+  }
+
+  // --- What plays
+
+  started(entry: QueueEntry, from: number, aloud: boolean): void {
+    this.engaged = true
+    this.currentId = entry.id
+    this.error = undefined
+    this.wanted = aloud
+    this.playing = aloud
+    this.buffering = aloud
+    this.#standAt(from, entry)
+  }
+
+  resumed(): void {
+    this.error = undefined
+    this.wanted = true
+    this.playing = true
+  }
+
+  waiting(): void {
+    this.buffering = true
+  }
+
+  sounding(): void {
+    this.buffering = false
+    this.bar = true
+  }
+
+  movedTo(position: number, duration = this.duration): void {
+    this.position = position
+    this.duration = duration
+  }
+
+  loadedAhead(seconds: number): void {
+    this.loadedAheadS = seconds
+  }
+
+  playsAs(quality: MusicQuality): void {
+    this.quality = quality
+  }
+
+  /** It does not sound any more; only without a network it is still wanted. */
+  halted(error?: MusicErrorKind): void {
+    this.playing = false
+    this.buffering = false
+    if (error !== 'offline') this.wanted = false
+    if (!error) return
+    this.error = error
+    // Leads to the reason, also when nothing has sounded yet.
+    this.bar = true
+  }
+
+  /** The player holds nothing any more; it can go on from the same place. */
+  silenced(): void {
+    this.halted()
+    this.engaged = false
+    this.loadedAheadS = 0
+  }
+
+  /** Nothing is left to play, or somebody else plays it. */
+  over(): void {
+    this.silenced()
+    this.bar = false
+    this.position = 0
+    this.duration = 0
+    this.quality = undefined
+  }
+
+  /** Its bar was closed: the queue stays, at the place where it was. */
+  closed(position: number): void {
+    this.#standAt(position)
+    this.error = undefined
+  }
+
+  /** The music belonged to somebody else. */
+  reset(): void {
+    this.over()
+    musicPresence.on = false
+    this.error = undefined
+    this.entries = []
+    this.currentId = ''
+    this.loaded = false
+    this.local = false
+    this.version = 0
+    this.conflict = false
+  }
+
+  #standAt(position: number, entry = this.current): void {
+    this.position = position
+    this.duration = entry?.item.runtime_s ?? 0
+  }
+
+  // --- The sound
+
+  setVolume(volume: number, muted = this.muted): void {
+    this.volume = Math.min(1, Math.max(0, volume))
+    this.muted = muted
+  }
+
+  hold(on: boolean): void {
+    this.held = on
+  }
 }
 
-export const musicState = new MusicState()
-
-/** Shows the server's queue. While music plays, position and duration are the player's. */
-export function applyQueue(queue: MusicQueue): void {
-  if (!queue.current_id) musicState.bar = false
-  musicPresence.on = queue.entries.length > 0
-  musicState.entries = queue.entries
-  musicState.currentId = queue.current_id ?? ''
-  musicState.shuffle = queue.shuffle
-  musicState.repeat = queue.repeat
-  musicState.loaded = true
-  musicState.version = queue.version
-  if (musicState.playing) return
-  musicState.position = queue.position_s
-  musicState.duration = musicState.current?.item.runtime_s ?? 0
-}
+export const musicState: Readonly<MusicState> = new MusicState()
 
 const DISMISSED_KEY = 'orvan.music.dismissed'
 

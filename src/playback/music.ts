@@ -1,7 +1,7 @@
 import { reloadHooks } from '#core/app/reload.ts'
 import { scopeKey } from '#core/app/scope.ts'
 import { session } from '#core/app/session.svelte.ts'
-import { musicPresence, setMusicFlag } from '#core/shell/music-presence.svelte.ts'
+import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { forgetQueue, isQueueAsked, loadMusicQueue, queueOwner, refreshMusicQueue } from './music/queue.ts'
 import { musicState } from './music-state.svelte.ts'
 import { saveReloadState } from './reload.ts'
@@ -55,7 +55,7 @@ export const warmMusic = (): void => void loadEngine().catch(() => {})
 
 /** Music waits while a video plays. Settles once the system's media controls are free for it. */
 export function holdMusic(on: boolean): Promise<void> | undefined {
-  musicState.held = on
+  musicState.hold(on)
   return engine?.then(({ hold }) => hold(on)).catch(console.error)
 }
 
@@ -77,25 +77,7 @@ function resetMusic(): void {
   forgetQueue()
   void engine?.then(({ reset }) => reset())
   setMusicFlag(false)
-  musicPresence.on = false
-  Object.assign(musicState, {
-    entries: [],
-    currentId: '',
-    wanted: false,
-    playing: false,
-    buffering: false,
-    position: 0,
-    duration: 0,
-    loadedAheadS: 0,
-    quality: undefined,
-    error: undefined,
-    version: 0,
-    conflict: false,
-    local: false,
-    engaged: false,
-    bar: false,
-    loaded: false,
-  } satisfies Partial<typeof musicState>)
+  musicState.reset()
 }
 
 session.onEnd(resetMusic)

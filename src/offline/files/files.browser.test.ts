@@ -1,11 +1,15 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { flushSync } from 'svelte'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
+import { type Account, session } from '#core/app/session.svelte.ts'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import Downloads from '../downloads/Downloads.svelte'
 import FileDownloadSheet from '../FileDownloadSheet.svelte'
+import { offline } from '../offline.svelte.ts'
 import { Delivery } from './delivery.svelte.ts'
 import FileDownloadHistory from './FileDownloadHistory.svelte'
 import { FileHistory } from './history.svelte.ts'
@@ -100,6 +104,23 @@ test('a late answer about the failed download does not undo Retry', async () => 
     fileDone('new')
     expect(saved).toEqual(['new0.mp4', 'new1.mp4'])
   })
+})
+
+test('the sheet that hands over file after file outlives a short outage', async () => {
+  surroundings()
+  vi.spyOn(offline, 'start').mockResolvedValue()
+  session.signedIn({ may_download_file: true } as Account)
+  answerApi({
+    'GET /downloads/files?limit=30': { items: [download('a', 'rr')] },
+    'GET /downloads/files/a': download('a', 'rr'),
+  })
+  const { getByRole, getByText } = await render(Downloads, { route: router.route })
+  await getByRole('button', { name: 'Download', exact: true }).click()
+  await expect.element(getByText('0 of 2 files downloaded').last()).toBeVisible()
+  onTestFinished(() => void dispatchEvent(new Event('online')))
+  dispatchEvent(new Event('offline'))
+  flushSync()
+  expect(getByRole('dialog').elements()).toHaveLength(1)
 })
 
 test('no file starts once the sheet is closed', async () => {

@@ -1,6 +1,7 @@
 import { logRejection } from '#core/plain/log-rejection.ts'
 import type { StorageAdapter } from '#core/platform/storage/contract.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
+import { holdFile, isFileHeld, onceFileIsFree } from '#core/platform/storage/locks.ts'
 import type { DownloadRecord, LocalPlayback } from '../records.ts'
 import type { Stock } from './holdings.svelte.ts'
 import type { Transfers } from './transfers.ts'
@@ -41,10 +42,12 @@ export class Copies {
       return address
     }
     let open = true
+    const letGo = holdFile(file)
     const release = () => {
       if (!open) return
       open = false
       for (const address of made) URL.revokeObjectURL(address)
+      letGo()
       this.#released(key)
     }
 
@@ -63,12 +66,21 @@ export class Copies {
     return { download, url, subtitleUrls, release }
   }
 
-  /** At once, even while it plays. */
+  /** Out of sight at once. What some tab still plays is taken away after that. */
   async remove(key: string): Promise<void> {
-    const { store, held } = this.#stock
+    const { store, held, refresh } = this.#stock
+    const { file = key } = held.byKey(key) ?? {}
     this.#doomed.delete(key)
     await this.#transfers.stopTransfer(key)
-    await store.remove(key)
+    if (await isFileHeld(file)) {
+      held.leaving.add(key)
+      const removed = onceFileIsFree(file, async () => {
+        // It may have been asked for again.
+        if (held.leaving.has(key)) await store.remove(key)
+        held.leaving.delete(key)
+      })
+      logRejection(removed.then(refresh))
+    } else await store.remove(key)
     held.show(key, undefined)
   }
 

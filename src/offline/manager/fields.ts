@@ -32,6 +32,7 @@ export const fieldsOf = (item: LibraryItemDetail): Fields => ({
   title: item.name,
   kind: item.kind,
   durationS: item.runtime_s ?? 0,
+  originalSize: item.file?.size_bytes,
   year: item.year,
   rating: typeof item.age_rating === 'number' ? `${item.age_rating}+` : item.age_rating,
   ...(item.kind === 'episode' && episodeFields(item)),

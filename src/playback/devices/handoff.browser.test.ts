@@ -134,7 +134,7 @@ describe('music offered by another device', () => {
     offer('a')
     incoming.accept()
     await vi.advanceTimersByTimeAsync(200)
-    musicState.error = undefined
+    Object.assign(musicState, { error: undefined })
     expect(answers()).toEqual(expected)
   })
 

@@ -3,7 +3,7 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { createChain } from '#core/plain/chain.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
-import { applyQueue, musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
+import { musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
 import { musicApi } from './api.ts'
 import type { MusicQueue, QueuePatch } from './records.ts'
 
@@ -32,7 +32,7 @@ function inTurn<T>(write: () => Promise<T>): Promise<T | undefined> {
 async function sendPatch(patch: QueuePatch, keepalive: boolean): Promise<void> {
   const { version } = await musicApi().patch(patch, keepalive)
   // Any other number: somebody else's change came between, and the hub tells of it.
-  if (version === musicState.version + 1) musicState.version = version
+  if (version === musicState.version + 1) musicState.saved(version)
 }
 
 /** Positions that wait go as one, the newest: a slow server must not let them pile up in front of a change. */
@@ -71,7 +71,7 @@ export async function writeQueue(patch: QueuePatch, keepalive = false): Promise<
 /** Takes over what the server says, but for settings that are on their way there. */
 export function acceptQueue(queue: MusicQueue): void {
   const older = queue.version < musicState.version
-  applyQueue({
+  musicState.applyQueue({
     ...queue,
     shuffle: older || unsaved.shuffle ? musicState.shuffle : queue.shuffle,
     repeat: older || unsaved.repeat ? musicState.repeat : queue.repeat,
@@ -101,7 +101,7 @@ interface Change {
 export async function changeQueue({ send, sameOrder = false, take }: Change): Promise<boolean> {
   const order = () => musicState.entries.map(({ id }) => id).join()
   const done = await inTurn(async () => {
-    musicState.conflict = false
+    musicState.setConflict(false)
     const before = order()
     for (let tries = 1, { version } = musicState; ; tries++) {
       try {
@@ -119,7 +119,7 @@ export async function changeQueue({ send, sameOrder = false, take }: Change): Pr
         return false
       }
       if (tries === 2 || (sameOrder && order() !== before)) {
-        musicState.conflict = true
+        musicState.setConflict(true)
         return false
       }
     }
@@ -138,7 +138,7 @@ type Follow = (queue: MusicQueue) => void
 /** Without a player there is nothing to disturb. */
 const justShow: Follow = (queue) => {
   acceptQueue(queue)
-  if (queue.resume_here !== true) musicState.bar = false
+  if (queue.resume_here !== true) musicState.offerBar(false)
 }
 
 let follow = justShow
@@ -168,7 +168,7 @@ async function readNewer(): Promise<void> {
       const queue = await musicApi().queue()
       if (owner !== queueOwner() || musicState.local || queue.version <= musicState.version) return
       follow(queue)
-      musicState.conflict = false
+      musicState.setConflict(false)
     }
   } catch {
     // The next notice reads again.
@@ -205,8 +205,8 @@ async function load(): Promise<void> {
     else setMusicDismissed()
   }
   if (owner !== queueOwner() || musicState.loaded) return
-  applyQueue(queue)
-  musicState.bar = queue.resume_here === true && musicState.active
+  musicState.applyQueue(queue)
+  musicState.offerBar(queue.resume_here === true && musicState.active)
   setMusicFlag(musicState.bar)
 }
 

@@ -19,8 +19,8 @@ export async function restoreMusic(saved: MusicPlayback): Promise<void> {
   }
   await loadMusicQueue()
   if (!isIdle() || musicState.currentId !== entryId) return
-  musicState.position = position
-  musicState.bar = true
+  musicState.movedTo(position)
+  musicState.offerBar(true)
   setMusicFlag(true)
   if (playing) await music.resume()
 }

@@ -1,4 +1,5 @@
 const PREFIX = 'orvan-offline:'
+const PLAYING = 'orvan-playing:'
 
 /** Old engines have none; their tabs may then fetch the same file. */
 const locks = (): LockManager | undefined => (typeof navigator === 'undefined' ? undefined : navigator.locks)
@@ -16,3 +17,23 @@ export async function lockedKeys(): Promise<Set<string>> {
   const names = held.map(({ name = '' }) => name).filter((name) => name.startsWith(PREFIX))
   return new Set(names.map((name) => name.slice(PREFIX.length)))
 }
+
+/** Keeps a file on the device while it plays; answers how to let go of it. */
+export function holdFile(file: string): () => void {
+  let letGo = () => {}
+  const played = new Promise<void>((resolve) => {
+    letGo = resolve
+  })
+  void locks()?.request(PLAYING + file, { mode: 'shared' }, () => played)
+  return letGo
+}
+
+/** Whether some tab plays it now. */
+export async function isFileHeld(file: string): Promise<boolean> {
+  const held = (await locks()?.query())?.held ?? []
+  return held.some(({ name }) => name === PLAYING + file)
+}
+
+/** Takes a file away once no tab plays it any more. */
+export const onceFileIsFree = async (file: string, remove: () => Promise<void>): Promise<void> =>
+  locks()?.request(PLAYING + file, remove) ?? remove()

@@ -36,6 +36,8 @@ export interface DownloadRecord {
   file: string
   /** Of the whole file; 0 while nobody knows it. */
   size: number
+  /** Of the title's own file in the library, which may be kept as it is. */
+  originalSize?: number
   /** Empty while nobody knows it. */
   sha256: string
   /** The server's own name for this state of the file, where that is not its digest. */

@@ -13,8 +13,8 @@ export interface StorageUsage {
 }
 
 /** The server tells the size only once it has prepared the file; until then its room is promised all the same. */
-const expectedSize = ({ size, preset = '', durationS }: DownloadRecord): number =>
-  size || (estimateBytes(preset, durationS) ?? 0)
+const expectedSize = ({ size, preset = '', durationS, originalSize = 0 }: DownloadRecord): number =>
+  size || (estimateBytes(preset, durationS) ?? originalSize)
 
 export function usageTotals(
   records: readonly DownloadRecord[],

@@ -14,7 +14,7 @@ export async function edit(send: (version: number) => Promise<MusicQueue>, sameO
 
 /** The server shuffles, so that every device plays the same order. */
 export async function shuffleQueue(on: boolean): Promise<void> {
-  musicState.shuffle = on
+  musicState.arranged({ shuffle: on })
   await writeQueue({ shuffle: on })
   await edit(readQueue)
 }

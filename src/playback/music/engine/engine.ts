@@ -42,7 +42,7 @@ async function replaceQueue(
         acceptQueue(queue)
         const { current } = musicState
         if (!current || signal?.aborted) return halt()
-        musicState.bar = paused
+        musicState.offerBar(paused)
         started = begin(current, startS, !paused)
       },
     })
@@ -98,10 +98,11 @@ export async function setShuffle(on: boolean): Promise<void> {
 }
 
 export async function cycleRepeat(): Promise<void> {
-  const { repeat } = musicState
-  musicState.repeat = repeat === 'off' ? 'all' : repeat === 'all' ? 'one' : 'off'
+  const { repeat: before } = musicState
+  const repeat = before === 'off' ? 'all' : before === 'all' ? 'one' : 'off'
+  musicState.arranged({ repeat })
   preloadSoon()
-  await writeQueue({ repeat: musicState.repeat })
+  await writeQueue({ repeat })
 }
 
 /** Closes the music bar: the music ends here, and no device offers to go on with it. */
@@ -114,9 +115,7 @@ export async function dismiss(): Promise<void> {
   setMusicFlag(false)
   halt()
   releaseSession()
-  musicState.position = position
-  musicState.duration = entry.item.runtime_s ?? 0
-  musicState.error = undefined
+  musicState.closed(position)
   if (local) return
 
   const isLatest = noCommandSince()
@@ -164,7 +163,7 @@ export async function continueQueue(sent: QueueContinuation): Promise<void> {
   leaveLocal()
   acceptQueue({ ...queue, current_id: entry.id })
   if (entry.id !== queue.current_id) void writeQueue({ current_id: entry.id, position_s: positionS })
-  if (paused) musicState.bar = true
+  if (paused) musicState.offerBar(true)
   await begin(entry, positionS, !paused)
 }
 

@@ -22,7 +22,7 @@ export function takeQueue(queue: MusicQueue): void {
   const { current: before, engaged, position, duration } = musicState
   const stays = engaged && queue.entries.some(({ id }) => id === before?.id)
   acceptQueue(stays ? { ...queue, current_id: before?.id } : queue)
-  if (stays) Object.assign(musicState, { position, duration })
+  if (stays) musicState.movedTo(position, duration)
   settle(before)
 }
 
@@ -32,7 +32,7 @@ export function followQueue(queue: MusicQueue): void {
   if (local) return
   if (!engaged) {
     acceptQueue(queue)
-    if (queue.resume_here !== true) musicState.bar = false
+    if (queue.resume_here !== true) musicState.offerBar(false)
     return
   }
   const known = new Set(entries.map(({ id }) => id))

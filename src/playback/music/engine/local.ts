@@ -1,5 +1,5 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
-import { musicPresence, setMusicFlag } from '#core/shell/music-presence.svelte.ts'
+import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { setLocalImage } from '#core/ui/images.ts'
 import { albumTracks, isReadyTrack } from '#offline/albums.ts'
 import type { DownloadRecord } from '#offline/records.ts'
@@ -57,14 +57,7 @@ export async function playDownloaded(
   const chosen = entries.find(({ item }) => item.id === startItemId)
   const first = chosen ?? entries[shuffle ? Math.floor(Math.random() * entries.length) : 0]
   if (!first) return
-  musicState.bar = false
-  musicState.local = true
-  musicState.entries = shuffle ? shuffleAfter(entries, first.id) : entries
-  musicState.shuffle = shuffle
-  musicState.loaded = true
-  musicPresence.on = true
-  musicState.conflict = false
-  musicState.version = 0
+  musicState.applyLocal(shuffle ? shuffleAfter(entries, first.id) : entries, shuffle)
   clock ??= setInterval(adopt, ADOPT_EVERY_MS)
   await start(first, startS, !paused)
 }
@@ -75,7 +68,7 @@ export function leaveLocal(): void {
   clock = undefined
   releaseCovers()
   order = []
-  musicState.local = false
+  musicState.leftLocal()
 }
 
 // --- Changing it
@@ -93,7 +86,7 @@ export async function addLocal(source: QueueSource, where: 'next' | 'end'): Prom
   if (added.length === 0) throw new Error('nothing of it is on this device')
   const { entries, index } = musicState
   const at = where === 'end' ? entries.length : Math.max(index, 0) + 1
-  musicState.entries = [...entries.slice(0, at), ...added, ...entries.slice(at)]
+  musicState.arranged({ entries: [...entries.slice(0, at), ...added, ...entries.slice(at)] })
   order.push(...added.map(({ id }) => id))
   settle(musicState.current)
 }
@@ -103,14 +96,14 @@ export function moveLocal(entryId: string, to: number): void {
   if (!entry || to < 0 || to >= musicState.entries.length) return
   const entries = musicState.entries.filter((each) => each !== entry)
   entries.splice(to, 0, entry)
-  musicState.entries = entries
+  musicState.arranged({ entries })
   preloadSoon()
 }
 
 export function removeLocal(entryId: string): void {
   const { current } = musicState
   const following = neighbour(1)
-  musicState.entries = musicState.entries.filter(({ id }) => id !== entryId)
+  musicState.arranged({ entries: musicState.entries.filter(({ id }) => id !== entryId) })
   order = order.filter((id) => id !== entryId)
   if (entryId !== current?.id) settle(current)
   else if (!following || following.id === entryId) clearLocal()
@@ -118,16 +111,17 @@ export function removeLocal(entryId: string): void {
 }
 
 export function clearLocal(): void {
-  musicState.entries = []
-  musicState.currentId = ''
+  musicState.arranged({ entries: [], currentId: '' })
   leaveLocal()
   halt()
 }
 
 export function shuffleLocal(on: boolean): void {
   const { entries, currentId } = musicState
-  musicState.shuffle = on
-  musicState.entries = on ? shuffleAfter(entries, currentId) : restoreOrder(entries, order)
+  musicState.arranged({
+    shuffle: on,
+    entries: on ? shuffleAfter(entries, currentId) : restoreOrder(entries, order),
+  })
   preloadSoon()
 }
 
@@ -157,7 +151,7 @@ async function returnToServer(): Promise<void> {
   if (!musicState.local || musicState.engaged) return
   leaveLocal()
   acceptQueue(queue)
-  musicState.bar = false
+  musicState.offerBar(false)
 }
 
 async function handToServer(): Promise<void> {
@@ -187,7 +181,7 @@ async function goOnWith(queue: MusicQueue, tracks: QueueEntry[]): Promise<void> 
     return settle(before)
   }
   acceptQueue({ ...queue, current_id: counterpart.id })
-  Object.assign(musicState, { position, duration })
+  musicState.movedTo(position, duration)
   if (!musicState.held) mediaSessionTrack(counterpart)
   slots.current.entryId = counterpart.id
   const following = neighbour(1, true)

@@ -5,7 +5,7 @@ import { probeMediaStatus } from '#core/media/server-media.ts'
 import { DeadlineError, withDeadline } from '#core/plain/deadline.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { localTrackPlan } from '../../local-queue.ts'
-import { type MusicErrorKind, musicDismissed, musicState, setMusicDismissed } from '../../music-state.svelte.ts'
+import { musicDismissed, musicState, setMusicDismissed } from '../../music-state.svelte.ts'
 import { mediaSessionActions, mediaSessionPosition, mediaSessionState, mediaSessionTrack } from '../media-session.ts'
 import { writeQueue } from '../queue.ts'
 import type { QueueEntry } from '../records.ts'
@@ -33,17 +33,6 @@ const STEADY_MS = 10_000
 /** Tracks skipped or started again in a row. */
 let skips = 0
 let playingSince: number | undefined
-
-/** It does not sound any more; only without a network it is still wanted. */
-function halted(error?: MusicErrorKind): void {
-  musicState.playing = false
-  musicState.buffering = false
-  if (error !== 'offline') musicState.wanted = false
-  if (!error) return
-  musicState.error = error
-  // Leads to the reason, also when nothing has sounded yet.
-  musicState.bar = true
-}
 
 // --- The system's media controls: a video has them while it holds the music
 
@@ -99,7 +88,7 @@ async function sound(isLatest: () => boolean): Promise<void> {
   } catch (error) {
     // A damaged file tells of it by an event of its own.
     if (!isLatest() || element.error) return
-    halted(error instanceof DeadlineError ? 'failed' : undefined)
+    musicState.halted(error instanceof DeadlineError ? 'failed' : undefined)
     element.pause()
   }
 }
@@ -110,14 +99,7 @@ export async function start(entry: QueueEntry, from = 0, play = true): Promise<v
   const aloud = play && !held
   endStall()
   playingSince = undefined
-  musicState.engaged = true
-  musicState.currentId = entry.id
-  musicState.error = undefined
-  musicState.position = from
-  musicState.duration = entry.item.runtime_s ?? 0
-  musicState.wanted = aloud
-  musicState.playing = aloud
-  musicState.buffering = aloud
+  musicState.started(entry, from, aloud)
   if (!held) {
     bindSession()
     mediaSessionTrack(entry)
@@ -127,7 +109,7 @@ export async function start(entry: QueueEntry, from = 0, play = true): Promise<v
 
   const slot = slots.current
   const token = slot.begin(entry)
-  musicState.loadedAheadS = 0
+  musicState.loadedAhead(0)
   const isWanted = () => isLatest() && token === slot.token
   const { id } = entry.item
   try {
@@ -184,13 +166,13 @@ async function handOver(play: boolean): Promise<void> {
 
 async function failed(error: unknown, entry: QueueEntry, play: boolean): Promise<void> {
   if (error instanceof ApiError && error.status === 503) {
-    if (error.code.startsWith('server_busy')) return halted('busy')
-    if (error.code === 'updating') return halted('updating')
+    if (error.code.startsWith('server_busy')) return musicState.halted('busy')
+    if (error.code === 'updating') return musicState.halted('updating')
   }
-  if (isCutOff()) return halted('offline')
+  if (isCutOff()) return musicState.halted('offline')
   const other = neighbour(1)
   const reachable = musicState.local || !connectivity.unreachable
-  if (!reachable || skips >= MAX_SKIPS || !other || other.id === entry.id) return halted('failed')
+  if (!reachable || skips >= MAX_SKIPS || !other || other.id === entry.id) return musicState.halted('failed')
   skips++
   return goTo(other, play)
 }
@@ -229,8 +211,8 @@ function ended(): void {
 /** The queue has played to its end and stands ready to begin again. */
 function finish(): void {
   const { current } = slots
-  halted()
-  musicState.position = 0
+  musicState.halted()
+  musicState.movedTo(0)
   // The session ends here, and the address of a stream with it.
   if (!current.stored) current.clear()
   else {
@@ -244,17 +226,16 @@ function finish(): void {
 function noteDuration(): void {
   const { converted, plan, element } = slots.current
   const duration = (converted && plan?.duration_s) || element.duration
-  if (Number.isFinite(duration) && duration > 0) musicState.duration = duration
+  if (Number.isFinite(duration) && duration > 0) musicState.movedTo(musicState.position, duration)
   publishPosition()
 }
 
 function onPlaying(): void {
-  musicState.bar = true
+  musicState.sounding()
   if (!musicState.local) {
     if (musicDismissed() === musicState.currentId) setMusicDismissed()
     setMusicFlag(true)
   }
-  musicState.buffering = false
   endStall()
   playingSince = performance.now()
   showState('playing')
@@ -267,13 +248,13 @@ async function onError(): Promise<void> {
   if (!entry) return
   const { wanted: play } = musicState
   if (musicState.local) return failed(new Error('the stored track did not play'), entry, play)
-  if (connectivity.offline) return halted('offline')
+  if (connectivity.offline) return musicState.halted('offline')
   const isLatest = noCommandSince()
   const { src } = slots.current.element
   const epoch = connectivity.recovered
   if (src.startsWith('http') && (await probeMediaStatus(src)) === 0) await connectivity.confirmLoss(epoch)
   if (!isLatest()) return
-  if (connectivity.unreachable || skips >= MAX_SKIPS) return halted('failed')
+  if (connectivity.unreachable || skips >= MAX_SKIPS) return musicState.halted('failed')
   skips++
   return start(entry, musicState.position, play)
 }
@@ -287,7 +268,7 @@ for (const slot of [slots.current, slots.next]) {
     })
   on('ended', ended)
   on('timeupdate', () => {
-    musicState.position = slot.position
+    musicState.movedTo(slot.position)
     measureAhead()
     publishPosition()
     cueNext()
@@ -301,12 +282,12 @@ for (const slot of [slots.current, slots.next]) {
   on('pause', () => {
     if (element.ended || !element.paused) return
     endStall()
-    halted()
+    musicState.halted()
     showState('paused')
   })
   on('waiting', () => {
     if (!musicState.playing) return
-    musicState.buffering = true
+    musicState.waiting()
     playingSince = undefined
     beginStall()
   })
@@ -343,7 +324,7 @@ export function takeOver(): () => boolean {
   unlockSound([slots.current.element, slots.next.element])
   skips = 0
   if (musicState.held) {
-    musicState.held = false
+    musicState.hold(false)
     closeVideo()
   }
   const mine = ++takeOvers
@@ -354,16 +335,15 @@ export async function resume(): Promise<void> {
   takeOver()
   const entry = musicState.current
   if (!entry) return
-  musicState.error = undefined
   const { entryId, plan, element } = slots.current
   if (entryId !== entry.id || !plan || element.error) return start(entry, musicState.position)
-  musicState.wanted = musicState.playing = true
+  musicState.resumed()
   await sound(newCommand())
 }
 
 export function pause(): void {
   newCommand()
-  halted()
+  musicState.halted()
   slots.current.element.pause()
   showState('paused')
   report()
@@ -387,7 +367,7 @@ export function seek(seconds: number): void {
   const target = Number.isFinite(seconds) ? Math.max(0, seconds) : 0
   const { current } = slots
   const entry = musicState.current
-  musicState.position = target
+  musicState.movedTo(target)
   if (!entry || !current.plan) return
   if (current.converted && !current.buffered(target)) return void start(entry, target, musicState.wanted)
   current.element.currentTime = target - current.offset
@@ -402,8 +382,7 @@ export async function jumpTo(entryId: string): Promise<void> {
 }
 
 export function setVolume(volume: number, muted?: boolean): void {
-  musicState.volume = Math.min(1, Math.max(0, volume))
-  if (muted !== undefined) musicState.muted = muted
+  musicState.setVolume(volume, muted)
   slots.current.setVolume()
   slots.next.setVolume()
 }
@@ -414,18 +393,13 @@ export function silence(): void {
   endStall()
   slots.current.clear()
   slots.next.clear()
-  halted()
-  musicState.engaged = false
-  musicState.loadedAheadS = 0
+  musicState.silenced()
 }
 
 /** Nothing is left to play, or somebody else plays it. */
 export function halt(): void {
   silence()
-  musicState.bar = false
-  musicState.position = 0
-  musicState.duration = 0
-  musicState.quality = undefined
+  musicState.over()
   if (musicState.held) return
   mediaSessionTrack()
   mediaSessionState('none')
@@ -441,6 +415,6 @@ export async function stop(): Promise<void> {
   if (entry) await writeQueue({ current_id: entry.id, position_s: position })
   if (!isLatest()) return
   silence()
-  musicState.position = position
+  musicState.movedTo(position)
   showState('paused')
 }

@@ -28,7 +28,7 @@ export function report(playing = false): void {
   const { plan, entryId, position } = slots.current
   if (!plan) return
   last = performance.now()
-  musicState.position = position
+  musicState.movedTo(position)
   sendProgress(!musicState.playing)
   void writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
 }

@@ -28,5 +28,5 @@ export function measureAhead(): void {
   const ahead = (current.buffered()?.end ?? 0) - current.element.currentTime
   const { duration } = next.element
   const following = next.ready && Number.isFinite(duration) ? duration : 0
-  musicState.loadedAheadS = Math.round(Math.max(0, ahead) + following)
+  musicState.loadedAhead(Math.round(Math.max(0, ahead) + following))
 }

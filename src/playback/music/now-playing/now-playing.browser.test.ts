@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { setOpenVideo } from '#core/app/video.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { features } from '#core/shell/features.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { device } from '#core/tv/device.ts'
 import { music } from '../../music.ts'
@@ -46,7 +47,7 @@ test('a moved track keeps the button under the finger', async () => {
   vi.spyOn(music, 'move').mockImplementation(async (id, to) => {
     const moved = musicState.entries.find((entry) => entry.id === id)
     const rest = musicState.entries.filter((entry) => entry !== moved)
-    if (moved) musicState.entries = [...rest.slice(0, to), moved, ...rest.slice(to)]
+    if (moved) musicState.arranged({ entries: [...rest.slice(0, to), moved, ...rest.slice(to)] })
   })
   await render(QueueList)
   await button('Move Track 0 down').click()
@@ -59,7 +60,7 @@ test('a moved track keeps the button under the finger', async () => {
 
 test('a removed track hands the focus to its neighbour', async () => {
   vi.spyOn(music, 'remove').mockImplementation(async (id) => {
-    musicState.entries = musicState.entries.filter((entry) => entry.id !== id)
+    musicState.arranged({ entries: musicState.entries.filter((entry) => entry.id !== id) })
   })
   await render(QueueList)
   button('Remove Track 1 from the queue').element().focus()
@@ -91,7 +92,9 @@ test('a long queue opens at the current track and draws only what is near', asyn
   await expect.element(page.getByText('Track 899')).toBeInViewport()
 })
 
-test('on a phone Escape closes the queue first, then the screen', async () => {
+test('on a phone Escape closes the queue first, then leads back to where one came from', async () => {
+  router.go('/album/x')
+  router.go('/now-playing')
   const { rail } = device
   Object.assign(device, { rail: false })
   onTestFinished(() => void Object.assign(device, { rail }))
@@ -102,7 +105,7 @@ test('on a phone Escape closes the queue first, then the screen', async () => {
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(router.path).toBe('/now-playing')
   await userEvent.keyboard('{Escape}')
-  expect(router.path).toBe('/library/music')
+  await expect.poll(() => router.path).toBe('/album/x')
 })
 
 test('an open video has the screen, and an empty queue none', async () => {
@@ -136,7 +139,7 @@ test.each(['pointerup', 'pointercancel'])(
     await render(NowPlaying)
     const slider = page.getByRole('slider', { name: 'Position' })
     for (const type of ['input', end]) slider.element().dispatchEvent(new Event(type, { bubbles: true }))
-    musicState.position = 12
+    musicState.movedTo(12)
     await expect.element(slider).toHaveAttribute('aria-valuetext', '0:12 of 1:00')
   },
 )
@@ -145,13 +148,13 @@ test('the words follow the music until somebody looks around, and a pressed line
   const lines = Array.from({ length: 40 }, (_, i) => ({ text: `Line ${i}`, start_s: i }))
   answerApi({ 'GET /music/tracks/song/lyrics': { synced: true, lines } })
   vi.spyOn(music, 'seek').mockImplementation(async (seconds) => {
-    musicState.position = seconds
+    musicState.movedTo(seconds)
   })
   const { container } = await render(Lyrics, { itemId: 'song' })
   container.style.cssText = 'position: relative; height: 300px'
   const current = () => container.querySelector('[aria-current]')
   await expect.element(page.getByText('Line 0', { exact: true })).toBeVisible()
-  musicState.position = 20
+  musicState.movedTo(20)
   await expect.poll(current).toHaveTextContent('Line 20')
   await expect.element(page.getByText('Line 20')).toBeInViewport()
 
@@ -159,11 +162,11 @@ test('the words follow the music until somebody looks around, and a pressed line
   await expect.poll(() => panel.scrollTop).toBeGreaterThan(300)
   panel.dispatchEvent(new WheelEvent('wheel'))
   panel.scrollTo({ top: 0, behavior: 'instant' })
-  musicState.position = 21
+  musicState.movedTo(21)
   await expect.poll(current).toHaveTextContent('Line 21')
   expect(panel.scrollTop).toBe(0)
   await page.getByText('Line 3', { exact: true }).click()
-  musicState.position = 30
+  musicState.movedTo(30)
   await expect.poll(() => panel.scrollTop).toBeGreaterThan(300)
 })
 
@@ -178,7 +181,9 @@ test('lyrics that failed are asked for again, those that do not exist are not', 
   expect(sent.map(({ call }) => call.split('/')[3])).toEqual(['broken', 'broken', 'wordless'])
 })
 
-test('the bar gives way to a video and to the full screen of the music', async () => {
+test('the bar fetches the full screen of the music, and gives way to it and to a video', async () => {
+  const load = vi.fn(() => new Promise<never>(() => {}))
+  Object.assign(features, { screens: { nowPlaying: load } })
   const { route } = router
   const home = { id: 'home', path: '/home', titleKey: 'nav.home' } as const
   const view = await render(MusicHost, { route: home, full: false })
@@ -186,6 +191,7 @@ test('the bar gives way to a video and to the full screen of the music', async (
   await expect.element(bar).toBeVisible()
   await expect.element(page.getByRole('link', { name: 'Open the player: Track 1' })).toBeVisible()
   expect(document.title).toContain('Track 1')
+  expect(load).toHaveBeenCalledOnce()
   setOpenVideo('film')
   await expect.element(bar).not.toBeInTheDocument()
   setOpenVideo()
