@@ -104,8 +104,9 @@ it('an episode leads to the next one', async ({ house, visit }) => {
   await expect.poll(() => page.title()).toContain('S1E2')
 })
 
-it('a remote steers the player', async ({ visit }) => {
+it('a remote steers the player', async ({ house, visit }) => {
   const page = await viewer(visit, { device: 'tv' })
+  house.control.changeTitle({ item_id: FILM, markers: [{ kind: 'intro', start_s: 118, end_s: 200 }] })
   await page.goto(`play/${FILM}?t=100`)
   // The controls take the focus with them when they go, so its way is noted as it moves.
   const way = await page.evaluateHandle(() => {
@@ -116,9 +117,10 @@ it('a remote steers the player', async ({ visit }) => {
   const lastReached = () => way.evaluate((names) => names.at(-1))
   await playsPast(page, 100)
   await page.locator('.player.idle').waitFor()
-  // Without controls the arrows seek, and go on seeking once these are there.
+  // Without controls the arrows seek, and go on seeking once these are there, and an intro that can be skipped.
   await press(page, 'ArrowRight', 'ArrowRight')
   await playsPast(page, 120)
+  await page.getByRole('button', { name: 'Skip intro' }).waitFor()
   expect(await lastReached()).toBe('Position')
 
   await page.locator('.player.idle').waitFor()

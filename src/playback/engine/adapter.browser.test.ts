@@ -54,6 +54,14 @@ test.each([
   expect(media.position).toBeLessThan(8)
 })
 
+test('a stream plays on without a piece that is missing', async () => {
+  await media.load({ ...hls(3), holeS: 5 })
+  await media.play()
+  await vi.waitFor(() => expect(media.position).toBeGreaterThan(7), 10_000)
+  expect(media.buffered()).toHaveLength(2)
+  expect(events.filter((event) => event.type === 'error' && event.fatal)).toEqual([])
+})
+
 test('a level stays pinned', async () => {
   await media.load(hls())
   await seen('loaded')

@@ -484,6 +484,20 @@ describe('media that fails', () => {
     expect([media.loads[4]?.startS, show().error]).toEqual([30, undefined])
   })
 
+  test('a single missing piece is left out in the end; a film that has ended there is given up', async () => {
+    const { media, starts, show } = await setUp([{}])
+    const failAt = async (position: number, pieceS: number) => {
+      media.run(position)
+      media.fails('network', 404, pieceS)
+      await pass(5)
+    }
+    for (let plans = 0; plans < 4; plans++) await failAt(17.9, 20)
+    expect([starts.length, show().error]).toEqual([5, undefined])
+    expect(media.loads.map(({ holeS }) => holeS)).toEqual([undefined, undefined, undefined, undefined, 20])
+    for (let plans = 0; plans < 4; plans++) await failAt(21.9, 24)
+    expect([starts.length, show().error?.key]).toEqual([8, 'player.error.media'])
+  })
+
   test('an address that expires while the film is paused is replaced, however often', async () => {
     const { media, starts, show } = await setUp([{}], { startS: 100, autoplay: false })
     for (let hour = 1; hour < 9; hour++) {
@@ -572,6 +586,18 @@ describe('a stall', () => {
     expect(starts).toHaveLength(1)
     await pass(15)
     expect([starts.length, show().position]).toEqual([2, 100])
+  })
+
+  test('is not what a viewer sees who seeks on and on', async () => {
+    const { controller, media, starts } = await setUp([{}])
+    media.run(100)
+    media.emit('waiting')
+    media.calls = []
+    for (let seeks = 0; seeks < 10; seeks++) {
+      controller.skip(10)
+      await pass(6)
+    }
+    expect([starts.length, media.calls.filter((call) => !call.startsWith('seek'))]).toEqual([1, []])
   })
 
   test('of a file that the element loads itself does not leave it paused', async () => {

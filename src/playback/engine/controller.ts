@@ -2,6 +2,7 @@ import type { MediaCaps } from '#core/media/records.ts'
 import type { PlaybackPlan } from '../records.ts'
 import { beyondHole, bufferAhead } from './buffer.ts'
 import type { Media, MediaEvent } from './media.ts'
+import { END_MARGIN_S, Place } from './place.ts'
 import { isOriginal, ladderOf, startRequest } from './plan.ts'
 import type { Log, MediaState, PlaybackEnv, PlaybackOpenOptions, PlaybackSnapshot, PlaybackStatus } from './playback.ts'
 import { type PlaybackPolicy, playbackPolicy } from './policy.ts'
@@ -15,10 +16,8 @@ const TICK_MS = 1000
 const MAX_TIMER_MS = 86_400_000
 /** Media that stands still has not reached the next line when its time comes. */
 const CUE_MS = 20
-const END_MARGIN_S = 0.5
 /** A larger advance between two time events is a jump. */
 const PLAYED_STEP_S = 5
-const MOVED_S = 0.1
 const OFFLINE_BUFFER_S = 0.5
 const FALLBACK_CAPS: MediaCaps = { video_codecs: ['h264'], audio_codecs: ['aac'], containers: ['mp4'] }
 
@@ -31,6 +30,7 @@ export class PlaybackController {
   #media: Media
   #policy: PlaybackPolicy
   #log: Log
+  #place: Place
   #recovery: Recovery
   #tracks: Tracks
   #reports: Reports | undefined
@@ -43,7 +43,6 @@ export class PlaybackController {
   #plan: PlaybackPlan | undefined
   /** Counts the requests for a plan; what belongs to an older one is dropped. */
   #generation = 0
-  #switching = false
   #renewal: ReturnType<typeof setTimeout> | undefined
   #cue: ReturnType<typeof setTimeout> | undefined
   /** The plan is to be renewed as soon as that interrupts nothing. */
@@ -58,18 +57,11 @@ export class PlaybackController {
   #autoplayBlocked = false
   #seeking = false
 
-  /** Counts while the media's own position cannot be trusted. */
-  #position = 0
-  #positioned = false
-  /** The viewer has gone to a place that no media was sent to yet. */
-  #seekOwed = false
-  /** The server will say where to start; what the viewer skips until then is added to it. */
-  #startUnknown = true
-  #skipped = 0
-  #lastTime = 0
   #played = 0
   #playedFrom: number | undefined
   #holeAt: number | undefined
+  /** Of a piece that no plan has brought: the next one plays without it. */
+  #holeS: number | undefined
 
   #version: string | undefined
   #quality: Quality = 'auto'
@@ -82,11 +74,12 @@ export class PlaybackController {
     this.#media = env.media
     this.#policy = playbackPolicy(env.policy)
     this.#log = env.log ?? (() => {})
+    this.#place = new Place(env.media)
     this.#tracks = new Tracks(env, this.#log, () => this.#emit())
     this.#recovery = new Recovery(
       {
         plan: () => this.#plan,
-        position: () => this.#currentPosition(),
+        position: () => this.#place.now,
         loaded: () => this.#loaded,
         arrived: () => this.#media.buffered().length > 0,
         complete: () => this.#isBufferedToEnd(),
@@ -94,15 +87,17 @@ export class PlaybackController {
         native: () => this.#media.native,
         online: () => env.connectivity.online(),
         probe: (plan) => env.probeStatus(env.mediaUrl(plan.url)),
-        hold: () => {
-          this.#position = this.#currentPosition()
-        },
+        hold: () => this.#place.hold(),
         replan: (reason) => void this.#replan(reason),
+        leaveOut: (seconds) => {
+          this.#holeS = seconds
+          void this.#replan('hole')
+        },
         resume: () => {
-          if (this.#media.resumeLoading(this.#position)) this.#restartMedia()
+          if (this.#media.resumeLoading(this.#place.kept)) this.#restartMedia()
         },
         recoverMedia: (attempt) => {
-          this.#position = this.#currentPosition()
+          this.#place.hold()
           const started = this.#media.recoverMedia(attempt)
           if (started) this.#restartMedia()
           return started
@@ -125,8 +120,7 @@ export class PlaybackController {
     this.#tracks.choice = { ...options.choice }
     this.#tracks.languages = options.subtitleLangs ?? []
     this.#wantPlay = options.autoplay !== false
-    this.#startUnknown = options.startS === undefined
-    this.#position = options.startS ?? 0
+    this.#place.opened(options.startS)
     this.#reports = new Reports(this.#env.api, itemId, this.#log)
     this.#reports.setPrivate(options.private === true)
 
@@ -189,11 +183,11 @@ export class PlaybackController {
 
   snapshot(): PlaybackSnapshot {
     const plan = this.#plan
-    const position = this.#currentPosition()
+    const position = this.#place.now
     return {
       status: this.#status(),
       position,
-      startKnown: !this.#startUnknown,
+      startKnown: this.#place.startKnown,
       duration: this.#duration(),
       played: this.#played,
       buffered: this.#media.buffered(),
@@ -206,7 +200,7 @@ export class PlaybackController {
       audioTracks: plan?.audio_tracks ?? [],
       subtitleTracks: plan?.subtitle_tracks ?? [],
       ...this.#tracks.at(position),
-      switching: this.#switching,
+      switching: this.#place.switching,
       autoplayBlocked: this.#autoplayBlocked,
       error: this.#error,
     }
@@ -232,7 +226,7 @@ export class PlaybackController {
     this.#wantPlay = false
     this.#media.pause()
     this.#report()
-    if (this.#stale && !this.#switching) void this.#replan('renew')
+    if (this.#stale && !this.#place.switching) void this.#replan('renew')
     this.#emit()
   }
 
@@ -242,24 +236,24 @@ export class PlaybackController {
   }
 
   seek(seconds: number): void {
-    this.#position = this.#within(seconds)
-    this.#startUnknown = false
-    this.#seekOwed = this.#switching || this.#stale
+    const { switching } = this.#place
+    const target = this.#place.sought(seconds, this.#duration(), switching || this.#stale)
     this.#stepper?.reset()
+    // Seeking on and on, as with a held key, is no stall.
+    this.#recovery.watch(false)
     if (this.#mediaState === 'ended') this.#mediaState = this.#wantPlay ? 'buffering' : 'paused'
-    if (this.#stale && !this.#switching) {
-      this.#positioned = false
+    if (this.#stale && !switching) {
       void this.#replan('renew')
       return
     }
     // Media that is still to come starts there by itself.
-    if (this.#plan && !this.#switching) this.#media.seek(this.#position)
+    if (this.#plan && !switching) this.#media.seek(target)
     this.#emit()
   }
 
   skip(delta: number): void {
-    if (this.#startUnknown) this.#skipped += delta
-    else this.seek(this.#currentPosition() + delta)
+    if (this.#place.startKnown) this.seek(this.#place.now + delta)
+    else this.#place.skipped(delta)
   }
 
   setPrivate(value: boolean): void {
@@ -331,19 +325,18 @@ export class PlaybackController {
     if (this.#closed) return
     const old = this.#plan
     const generation = ++this.#generation
-    const from = this.#currentPosition()
-    this.#position = from
-    this.#switching = true
+    const from = this.#place.planAsked()
     this.#stale = false
     this.#recovery.cancelRetry()
     this.#emit()
     this.#log('plan', { reason, position: from })
 
-    const otherVersion = old && this.#version !== undefined && this.#version !== (old.version_choice ?? 'auto')
+    const otherVersion =
+      old !== undefined && this.#version !== undefined && this.#version !== (old.version_choice ?? 'auto')
     const measured = this.#loaded ? this.#media.bandwidthEstimate() : undefined
     const request = startRequest({
       caps: this.#caps,
-      startS: this.#startUnknown ? undefined : from,
+      startS: this.#place.startKnown ? from : undefined,
       versionId: this.#version,
       deviceName: this.#env.deviceName,
       bandwidthBps: measured ?? this.#env.bandwidthHint?.(),
@@ -366,35 +359,27 @@ export class PlaybackController {
       this.#reports?.discard(plan)
       return
     }
-    if (this.#position === from && !this.#startUnknown) {
-      // Another cut of the film has its own place for the scene; otherwise the old media has played on meanwhile.
-      const reached = this.#positioned && !this.#seekOwed ? Math.max(from, this.#media.position) : from
-      this.#position = otherVersion ? plan.start_s : this.#within(reached)
-    }
-    await this.#apply(plan, step)
+    const startS = this.#place.planArrived(plan.start_s, this.#duration(plan), otherVersion)
+    await this.#apply(plan, startS, step)
   }
 
   #startFailed(error: unknown, optional: boolean): void {
-    this.#switching = false
     const playing = this.#loaded ? this.#plan?.rendition : undefined
-    // The old media goes on, from where the viewer has gone meanwhile.
-    if (this.#loaded && (!this.#positioned || this.#seekOwed)) this.#media.seek(this.#position)
-    this.#seekOwed = false
+    const target = this.#place.planFailed()
+    if (this.#loaded && target !== undefined) this.#media.seek(target)
     if (optional && playing) this.#stepper?.switched(playing, performance.now())
     else this.#recovery.startFailed(error)
     this.#emit()
   }
 
-  async #apply(plan: PlaybackPlan, step?: number): Promise<void> {
+  async #apply(plan: PlaybackPlan, startS: number, step?: number): Promise<void> {
     const generation = this.#generation
     const old = this.#plan
     this.#plan = plan
     this.#error = undefined
-    this.#stale = this.#loaded = this.#positioned = this.#seeking = false
+    this.#stale = this.#loaded = this.#seeking = false
     this.#playedFrom = this.#holeAt = undefined
     this.#mediaState = 'loading'
-    if (this.#startUnknown) this.#position = this.#within(plan.start_s + this.#skipped)
-    this.#startUnknown = false
     this.#recovery.planApplied()
     this.#tracks.follow(plan)
     this.#followLadder(plan, old, step)
@@ -402,22 +387,22 @@ export class PlaybackController {
     this.#scheduleRenewal(plan)
     this.#emit()
 
-    const startS = this.#position
+    const holeS = this.#holeS
+    this.#holeS = undefined
     let failure: unknown
     try {
       const url = this.#env.mediaUrl(plan.url)
-      await this.#media.load({ kind: plan.mode === 'direct' ? 'direct' : 'hls', url, startS })
+      await this.#media.load({ kind: plan.mode === 'direct' ? 'direct' : 'hls', url, startS, holeS })
     } catch (error) {
       failure = error
     }
     if (generation !== this.#generation) return
-    this.#switching = this.#seekOwed = false
+    const target = this.#place.mediaCame()
     if (failure) {
       this.#error = { key: 'player.error.media' }
       this.#log('load-failed', { message: String(failure) })
     } else {
-      if (this.#position !== startS) this.#media.seek(this.#position)
-      this.#lastTime = this.#position
+      if (target !== undefined) this.#media.seek(target)
       if (this.#wantPlay) void this.#startMedia()
       else this.#mediaState = 'paused'
     }
@@ -470,7 +455,7 @@ export class PlaybackController {
       () => {
         if (left > MAX_TIMER_MS) this.#renewAt(due)
         // A running film is not interrupted: its plan is renewed at the next pause, seek or play.
-        else if (this.#wantPlay || this.#switching || this.#mediaState === 'ended') this.#stale = true
+        else if (this.#wantPlay || this.#place.switching || this.#mediaState === 'ended') this.#stale = true
         else void this.#replan('renew')
       },
       Math.min(left, MAX_TIMER_MS),
@@ -494,9 +479,9 @@ export class PlaybackController {
     }
   }
 
-  /** Media that loads afresh is paused, and stands at 0 until it has found its place. */
+  /** Media that loads afresh is paused. */
   #restartMedia(): void {
-    this.#positioned = false
+    this.#place.mediaRestarted()
     if (this.#wantPlay) void this.#startMedia()
   }
 
@@ -506,7 +491,7 @@ export class PlaybackController {
         this.#onTime()
         break
       case 'playing':
-        this.#positioned = true
+        this.#place.mediaFound()
         this.#mediaState = 'playing'
         this.#recovery.playing()
         break
@@ -532,7 +517,7 @@ export class PlaybackController {
         break
       case 'seeked':
         this.#seeking = false
-        if (this.#loaded) this.#positioned = true
+        if (this.#loaded) this.#place.mediaFound()
         break
       case 'loaded':
         this.#loaded = true
@@ -559,13 +544,12 @@ export class PlaybackController {
 
   #onTime(): void {
     const { position, paused } = this.#media
-    if (this.#positioned && !this.#switching) this.#position = position
+    const far = this.#place.mediaMoved()
     const starting = this.#mediaState === 'buffering' || this.#mediaState === 'loading'
-    if (starting && !paused && Math.abs(position - this.#lastTime) > MOVED_S) this.#mediaState = 'playing'
-    this.#lastTime = position
+    if (starting && !paused && far) this.#mediaState = 'playing'
 
     const advance = position - (this.#playedFrom ?? position)
-    const counts = this.#mediaState === 'playing' && !this.#seeking && !this.#switching
+    const counts = this.#mediaState === 'playing' && !this.#seeking && !this.#place.switching
     if (counts && advance > 0 && advance <= PLAYED_STEP_S) this.#played += advance
     this.#playedFrom = position
   }
@@ -573,7 +557,7 @@ export class PlaybackController {
   #onPause(): void {
     if (!this.#media.paused) return
     if (this.#mediaState !== 'ended') this.#mediaState = 'paused'
-    if (!this.#wantPlay || this.#switching || !this.#loaded) return
+    if (!this.#wantPlay || this.#place.switching || !this.#loaded) return
     // Paused by a media key or by the browser: that counts as the viewer's wish.
     this.#wantPlay = false
     this.#report()
@@ -602,7 +586,7 @@ export class PlaybackController {
   // Each second
 
   #tick(): void {
-    if (!this.#plan || this.#switching || this.#error) return
+    if (!this.#plan || this.#place.switching || this.#error) return
     this.#recovery.watch(this.#wantPlay && this.#mediaState === 'buffering' && this.#loaded)
     this.#crossHole()
     this.#stepRendition()
@@ -620,7 +604,7 @@ export class PlaybackController {
     }
     this.#holeAt = undefined
     this.#log('cross-hole', { from: position, to: target })
-    this.#position = this.#lastTime = target
+    this.#place.jumped(target)
     this.#media.seek(target)
   }
 
@@ -642,18 +626,8 @@ export class PlaybackController {
 
   // State
 
-  #currentPosition(): number {
-    return this.#switching || !this.#positioned ? this.#position : this.#media.position
-  }
-
-  #duration(): number {
-    return known(this.#plan?.duration_s) || (this.#media.growing ? 0 : known(this.#media.duration))
-  }
-
-  /** Just before the end at most, so that the last pictures are seen. */
-  #within(seconds: number): number {
-    const last = this.#duration() - END_MARGIN_S
-    return Math.max(0, last > 0 ? Math.min(seconds, last) : seconds)
+  #duration(plan = this.#plan): number {
+    return known(plan?.duration_s) || (this.#media.growing ? 0 : known(this.#media.duration))
   }
 
   #bufferAhead(): number {
@@ -677,7 +651,7 @@ export class PlaybackController {
   #status(): PlaybackStatus {
     const { cutOff, failing } = this.#recovery
     if (this.#error) return 'error'
-    if (this.#switching && !failing) return 'loading'
+    if (this.#place.switching && !failing) return 'loading'
     if (this.#mediaState === 'ended') return 'ended'
     if (cutOff) {
       if (this.#mediaState === 'paused' || !this.#wantPlay) return 'paused'
@@ -690,11 +664,11 @@ export class PlaybackController {
   #report(): void {
     if (!this.#plan || this.#closed) return
     const paused = !this.#wantPlay || this.#media.paused
-    this.#reports?.progress(this.#plan, { position: this.#currentPosition(), duration: this.#duration(), paused })
+    this.#reports?.progress(this.#plan, { position: this.#place.now, duration: this.#duration(), paused })
   }
 
   async #endSession(): Promise<void> {
-    const progress = { position: this.#currentPosition(), duration: this.#duration() }
+    const progress = { position: this.#place.now, duration: this.#duration() }
     if (this.#plan) await this.#reports?.end(this.#plan, progress)
   }
 

@@ -4,6 +4,8 @@ export interface MediaLoadRequest {
   url: string
   /** In seconds; 0 is the start of the media. */
   startS: number
+  /** A moment of a piece that is missing in the stream, which then plays without it. */
+  holeS?: number | undefined
 }
 
 /** One size of an adaptive stream. */
@@ -21,6 +23,8 @@ export interface MediaErrorEvent {
   fatal: boolean
   /** The HTTP status of the failed request. */
   status?: number | undefined
+  /** The middle of the piece of picture that did not come, in seconds. */
+  pieceS?: number | undefined
   detail: string
 }
 

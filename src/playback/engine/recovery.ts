@@ -11,6 +11,7 @@ const GONE = [403, 404, 410]
 /** Media that is gone again this near and this soon has a hole there; its address has not just expired. */
 const SAME_PLACE_S = 2
 const SOON_MS = 60_000
+const HOLES_APART_S = 30
 /** The device may be wrong about having no network. */
 const LOADS_WHILE_OFFLINE = 3
 
@@ -33,6 +34,8 @@ export interface Playback {
   /** Keeps the position while the media may lose it. */
   hold(): void
   replan(reason: string): void
+  /** The same, but the film goes on without the piece that is missing there. */
+  leaveOut(seconds: number): void
   /** Loads again from the held position. */
   resume(): void
   /** False when the media cannot be recovered. */
@@ -68,6 +71,9 @@ export class Recovery {
   #loadsWhileOffline = 0
   /** Where and when the media was last gone, and how many new plans in a row have failed there. */
   #lastGone: { position: number; at: number; repeats: number } | undefined
+
+  /** The last piece that the film went on without. */
+  #holeS = Number.NEGATIVE_INFINITY
 
   #stalledSince: number | undefined
   #stallStage = 0
@@ -132,7 +138,7 @@ export class Recovery {
     }
   }
 
-  mediaError({ kind, fatal, status, detail }: MediaErrorEvent): void {
+  mediaError({ kind, fatal, status, detail, pieceS }: MediaErrorEvent): void {
     this.#log('media-error', { kind, fatal, status, detail })
     const gone = status !== undefined && GONE.includes(status)
     if (kind === 'network') {
@@ -142,7 +148,7 @@ export class Recovery {
     if (!fatal) return
     if (kind === 'network') {
       this.#failing = true
-      if (gone) this.#gone()
+      if (gone) this.#gone({ pieceS })
       else this.#schedule()
     } else if (this.#playback.native()) void this.#classify()
     else this.#mediaFailed(detail)
@@ -228,7 +234,7 @@ export class Recovery {
   }
 
   /** The first time a new plan may simply be due. When its media is missing too, the file may be, or a piece of it. */
-  #gone(atOnce = false): void {
+  #gone({ atOnce = false, pieceS }: { atOnce?: boolean; pieceS?: number | undefined } = {}): void {
     const last = this.#lastGone
     const [position, at] = [this.#playback.position(), performance.now()]
     const again = last && Math.abs(position - last.position) < SAME_PLACE_S && at - last.at < SOON_MS
@@ -236,7 +242,12 @@ export class Recovery {
     const repeats = again ? last.repeats + 1 : 0
     if (repeats > this.#policy.rebuilds) {
       this.#lastGone = undefined
-      this.#giveUp({ key: 'player.error.media' })
+      const apart = Math.abs((pieceS ?? Number.NaN) - this.#holeS)
+      // Where more than one piece is missing, the rest of the film may be.
+      if (pieceS !== undefined && this.#playback.arrived() && (apart === 0 || apart > HOLES_APART_S)) {
+        this.#holeS = pieceS
+        this.#playback.leaveOut(pieceS)
+      } else this.#giveUp({ key: 'player.error.media' })
       return
     }
     this.#lastGone = { position, at, repeats }
@@ -282,7 +293,7 @@ export class Recovery {
       this.#schedule()
     } else if (GONE.includes(status)) {
       this.#failing = true
-      this.#gone(true)
+      this.#gone({ atOnce: true })
     } else this.#mediaFailed('native')
     this.#playback.changed()
   }
@@ -291,7 +302,7 @@ export class Recovery {
     const status = await this.#probe()
     if (status === undefined) return
     this.#failing = true
-    if (GONE.includes(status)) this.#gone(true)
+    if (GONE.includes(status)) this.#gone({ atOnce: true })
     else {
       if (status > 0) this.#playback.resume()
       // The next piece that arrives calls this off.

@@ -39,8 +39,8 @@ export class FakeMedia implements Media {
     this.ranges = [[Math.max(0, position - 5), position + 20]]
     this.emit('time')
   }
-  fails(kind: 'network' | 'media', status?: number): void {
-    this.emit({ type: 'error', kind, fatal: true, status, detail: 'test' })
+  fails(kind: 'network' | 'media', status?: number, pieceS?: number): void {
+    this.emit({ type: 'error', kind, fatal: true, status, pieceS, detail: 'test' })
   }
 
   buffered = () => this.ranges

@@ -2,7 +2,7 @@ import Hls, { AudioStreamController, ErrorController, ErrorDetails, ErrorTypes, 
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { serverBase } from '#core/app/server.ts'
 import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
-import type { MediaErrorEvent, MediaEvent, MediaLevel } from '../media.ts'
+import type { MediaErrorEvent, MediaEvent, MediaLevel, MediaLoadRequest } from '../media.ts'
 import type { PlaybackPolicy } from '../policy.ts'
 import { coldBandwidthControl } from './bandwidth.ts'
 import { hlsTuning, levelCap } from './tuning.ts'
@@ -73,7 +73,7 @@ export class HlsStream {
 
   constructor(
     element: HTMLMediaElement,
-    { url, startS }: { url: string; startS: number },
+    { url, startS, holeS = -1 }: MediaLoadRequest,
     policy: PlaybackPolicy,
     emit: (event: MediaEvent) => void,
   ) {
@@ -104,12 +104,18 @@ export class HlsStream {
     })
     hls.on(Events.LEVEL_LOADED, (_event, { details }) => {
       this.#growing = details.live
+      const hole = details.fragments.find(({ start, end }) => start < holeS && holeS < end)
+      if (hole) {
+        // As if the playlist said so itself.
+        hole.gap = true
+        hole.tagList.push(['GAP'])
+      }
       emit({ type: 'loadOk' })
     })
     hls.on(Events.AUDIO_TRACK_LOADED, () => emit({ type: 'loadOk' }))
     hls.on(Events.FRAG_LOADED, () => emit({ type: 'loadOk' }))
     hls.on(Events.LEVEL_SWITCHED, (_event, { level }) => emit({ type: 'levelSwitched', level }))
-    hls.on(Events.ERROR, (_event, { type, details, fatal, response }) => {
+    hls.on(Events.ERROR, (_event, { type, details, fatal, response, frag }) => {
       if (details === ErrorDetails.INTERNAL_ABORTED) {
         this.#restartIfStranded()
         return
@@ -120,6 +126,7 @@ export class HlsStream {
         kind: errorKinds[type] ?? 'other',
         fatal,
         status: response?.code || undefined,
+        pieceS: frag?.type === 'main' ? frag.start + frag.duration / 2 : undefined,
         detail: details,
       })
     })

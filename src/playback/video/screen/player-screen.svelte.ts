@@ -71,6 +71,7 @@ export class PlayerScreen {
     held: () => hints.showing !== undefined || this.#isFocused(),
     touch: input.touch,
   })
+  readonly #position = $derived(host.snap?.position)
   #noteTimer: ReturnType<typeof setTimeout> | undefined
   /** What a drive interrupted; it goes on from there, as private as it was. */
   #interrupted: { itemId: string; private: boolean } | undefined
@@ -93,6 +94,8 @@ export class PlayerScreen {
       void this.itemId
       this.stuck = false
       if (!this.busy) return
+      // Whoever holds the key to seek is not stuck.
+      void this.#position
       const timer = setTimeout(() => {
         this.stuck = true
         void connectivity.confirmLoss(connectivity.recovered)

@@ -202,6 +202,24 @@ describe('what is on offer', () => {
   })
 })
 
+describe('subtitles', () => {
+  const cues = [{ start: 0, end: 600, lines: ['Can you see the light?', 'Every twelve seconds.'] }]
+  const boxOf = (part: string) => document.querySelector(part)?.getBoundingClientRect() ?? new DOMRect()
+
+  it('stand right below the picture on a phone held upright', async () => {
+    await page.viewport(360, 780)
+    await watch({ status: 'paused', cues })
+    const pictureEnd = (780 + (360 * 9) / 16) / 2
+    await expect.poll(() => Math.round(boxOf('.group').top - pictureEnd)).toBe(8)
+  })
+
+  it('leave the buttons free, two at once too', async () => {
+    await page.viewport(1280, 640)
+    await watch({ status: 'paused', cues, secondaryCues: cues, secondaryIndex: 2 })
+    await expect.poll(() => boxOf('.group').top - boxOf('.centre .main').bottom).toBeGreaterThan(0)
+  })
+})
+
 it('after a drive the film goes on where it was, as privately as before', async () => {
   const screen = await watch()
   host.setPrivate(true)
@@ -267,11 +285,15 @@ describe('leaving', () => {
     expect(screen.getByRole('alert').elements()).toEqual([])
   })
 
-  it('a film that does not come offers a way out', async () => {
+  it('a film that does not come offers a way out, unless somebody still seeks in it', async () => {
     vi.useFakeTimers()
     const screen = await watch()
-    latest().show({ status: 'buffering' })
-    await vi.advanceTimersByTimeAsync(15_000)
+    for (const position of [110, 120, 130]) {
+      latest().show({ status: 'buffering', position })
+      await vi.advanceTimersByTimeAsync(14_000)
+    }
+    expect(screen.getByRole('alert').elements()).toEqual([])
+    await vi.advanceTimersByTimeAsync(1000)
     expect(screen.getByRole('alert').element().textContent).toContain("This doesn't play right now")
     press('Escape')
     expect(host.itemId).toBe('')

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import { Place } from './place.ts'
+
+type PlanHappening = 'planAsked' | 'planArrived' | 'planFailed'
+type MediaHappening = 'hold' | 'mediaCame' | 'mediaRestarted' | 'mediaFound'
+type Happening = 'sought' | PlanHappening | MediaHappening
+/** A number is where the media has got to by itself. */
+type Step = number | { [Name in Happening]: [Name, ...Parameters<Place[Name]>] }[Happening]
+
+function tell(place: Place, media: { position: number }, steps: Step[]) {
+  let answer: unknown
+  for (const step of steps) {
+    if (typeof step === 'number') {
+      media.position = step
+      answer = place.mediaMoved()
+    } else {
+      const [name, ...values] = step
+      answer = (place[name] as (...values: unknown[]) => unknown)(...values)
+    }
+  }
+  return answer
+}
+
+// Each film has an hour and plays at 100 s; the answer is that of the last step.
+test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
+  ['it plays', [101], true, 101],
+  ['it hardly moves', [100.05], false, 100.05],
+  ['the viewer seeks beyond the end', [['sought', 9999, 3600, false], 3599.5], true, 3599.5],
+  ['the viewer seeks beyond an end that nobody knows', [['sought', 9999, 0, false], 9999], true, 9999],
+  ['the media starts afresh', [['hold'], ['mediaRestarted'], 0], true, 100],
+  ['it has found its place again', [['hold'], ['mediaRestarted'], 0, 100, ['mediaFound'], 101], true, 101],
+  ['a plan is under way', [['planAsked'], 104], true, 100],
+  ['the old media played on until the plan came', [['planAsked'], 104, ['planArrived', 100, 3600, false]], 104, 104],
+  ['another cut has the scene elsewhere', [['planAsked'], 104, ['planArrived', 130, 3600, true]], 130, 130],
+  [
+    'the viewer goes elsewhere before the other cut comes',
+    [['planAsked'], ['sought', 50, 3600, true], ['planArrived', 130, 3600, true]],
+    50,
+    50,
+  ],
+  [
+    'the old media plays on after a seek, and a second plan is asked for',
+    [['planAsked'], ['sought', 50, 3600, true], ['planAsked'], 104, ['mediaFound'], ['planArrived', 50, 3600, false]],
+    50,
+    50,
+  ],
+  [
+    'the viewer goes on while the new media loads',
+    [['planAsked'], ['planArrived', 100, 3600, false], ['sought', 200, 3600, true], ['mediaCame']],
+    200,
+    200,
+  ],
+  ['no plan comes', [['planAsked'], 104, ['planFailed']], undefined, 104],
+  ['no plan comes after a seek', [['planAsked'], ['sought', 50, 3600, true], 104, ['planFailed']], 50, 104],
+  ['a seek first needs a new plan', [['sought', 50, 3600, true], ['planAsked'], 104], true, 50],
+])('%s', (_what, steps, answer, now) => {
+  const media = { position: 0 }
+  const place = new Place(media)
+  place.opened(100)
+  tell(place, media, [['planAsked'], ['planArrived', 100, 3600, false], ['mediaCame'], 100, ['mediaFound']])
+  expect([tell(place, media, steps), place.now]).toEqual([answer, now])
+})
+
+test.each([
+  ['starts where the server says', undefined, 0, 2400],
+  ['counts what was skipped from there', undefined, -10, 2390],
+  ['starts where it is told to', 0, 0, 0],
+])('a film %s', (_what, startS, skip, start) => {
+  const place = new Place({ position: 0 })
+  place.opened(startS)
+  place.planAsked()
+  place.skipped(skip)
+  expect([place.startKnown, place.planArrived(2400, 3600, false)]).toEqual([startS !== undefined, start])
+  expect(place.startKnown).toBe(true)
+})
