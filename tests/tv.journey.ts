@@ -39,6 +39,10 @@ it('the focus is never lost while signing in', async ({ visit }) => {
   await focused(page, 'Use e-mail and password')
   await press(page, 'Enter')
   await focused(page, 'email')
+  await press(page, 'Escape')
+  await focused(page, 'Use e-mail and password')
+  await press(page, 'Enter')
+  await focused(page, 'email')
   await page.keyboard.insertText('tom@orvan.test')
   await press(page, 'ArrowDown')
   await page.keyboard.insertText('wrong')
@@ -63,6 +67,30 @@ it('the card of a start that failed is pressed with the remote', async ({ house,
   expect(await page.$eval('html', ({ lang, dataset }) => [lang, dataset.device])).toEqual(['en', 'tv'])
   await press(page, 'ArrowDown', 'Enter')
   await focused(page, 'Home')
+})
+
+it('the choices of a filter take the remote, and Back closes them', async ({ visit }) => {
+  const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
+  await page.goto('library/films')
+  const sort = page.getByRole('button', { name: /^Sort: Name/ })
+  await sort.press('Enter')
+  const choices = page.getByRole('group', { name: 'Sort' })
+  await focusIsOn(choices.getByRole('button', { name: /^Name/ }))
+  await press(page, 'Escape')
+  await focusIsOn(sort)
+  expect(await choices.count()).toBe(0)
+})
+
+it('Back from an episode leads to it in its season', async ({ visit }) => {
+  const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
+  await page.goto('series/atlas-of-the-deep')
+  await page.getByRole('button', { name: 'Season 2' }).press('Enter')
+  const episode = page.getByRole('link', { name: 'Watch episode 3' })
+  await episode.press('Enter')
+  await page.waitForURL('**/play/atlas-of-the-deep-s2e03')
+  await press(page, 'Escape')
+  await focusIsOn(episode)
+  expect(await episode.getAttribute('href')).toContain('s2e03')
 })
 
 it('deleting a profile leaves the remote among the others', async ({ visit }) => {

@@ -36,7 +36,6 @@ export function registerElement(manager: FocusManager, element: HTMLElement, gro
     disabled: () => false,
     rect: () => (group === 'up' ? bannerRect(element) : element.getBoundingClientRect()),
     outOfSight: () => isOutOfSight(element),
-    keepsLine: true,
     activate: () => element.click(),
     focus() {
       element.focus()

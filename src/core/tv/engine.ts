@@ -3,6 +3,7 @@ import { router } from '../app/router.svelte.ts'
 import { takeTileFlag } from '../app/screen-memory.ts'
 import { openVideo } from '../app/video.svelte.ts'
 import { features } from '../shell/features.ts'
+import { device } from './device.ts'
 import { isTextEntry, keyLeavesField } from './fields.ts'
 import type { FocusOptions } from './focus.ts'
 import { type FocusAction, type MediaAction, mediaKeyAction, tvKeyAction } from './keys.ts'
@@ -20,6 +21,8 @@ let unnamed = 0
 startScreensaver(async () => (router.route.id === 'public' ? [] : features.homeRows()))
 
 const EDGE_PX = 100
+/** Wider controls have a line for themselves. */
+const LINE_PX = 500
 
 const isDisabled = (element: Element) =>
   element.hasAttribute('disabled') || element.getAttribute('aria-disabled') === 'true'
@@ -30,13 +33,20 @@ function register(element: HTMLElement, options: FocusOptions) {
     id,
     group,
     aside,
-    field: isTextEntry(element) && !element.matches('[type=range]'),
+    get fillsLine() {
+      return !element.matches('[type=range]') && (isTextEntry(element) || element.offsetWidth > LINE_PX)
+    },
     rect() {
       const whole = layoutRect(element)
       if (byCorner) return { ...whole, width: Math.min(whole.width, EDGE_PX), height: Math.min(whole.height, 1) }
       return byEdge ? { ...whole, width: EDGE_PX } : whole
     },
     outOfSight: () => isOutOfSight(element),
+    beside: group === 'nav' && device.rail,
+    isBefore({ id }) {
+      const other = elements.get(id)
+      return !!other && (element.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) > 0
+    },
     focus() {
       element.focus()
       // The browser is content when a corner of it shows.
@@ -148,8 +158,8 @@ export function onKeydown(event: KeyboardEvent): void {
     else if (!held) openTvSelect(target)
   } else if (!keepsKey(target, action)) {
     const handled = (action === 'left' && leaveTopBar()) || focus.handle(action)
-    // Where an arrow leads nowhere, the browser would choose the next radio button.
-    if (handled || (action !== 'back' && isRadio(target))) event.preventDefault()
+    // Where an arrow leads nowhere, the browser would choose the next radio button, or scroll the page beside it.
+    if (handled || (action !== 'back' && (isRadio(target) || focus.reachable?.beside))) event.preventDefault()
   }
 }
 

@@ -19,12 +19,16 @@ function page() {
   const manager = new FocusManager()
   const state = { focused: '', pressed: [] as string[] }
   const off = new Set<string>()
-  const add = (id: string, place: Rect, { group = 'main', aside = false, hidden = false, field = false } = {}) =>
-    manager.register({
+  const order: string[] = []
+  const add = (id: string, place: Rect, { group = 'main', aside = false, hidden = false, fillsLine = false } = {}) => {
+    order.push(id)
+    return manager.register({
       id,
       group,
       aside,
-      field,
+      fillsLine,
+      beside: group === 'nav',
+      isBefore: (other) => order.indexOf(id) < order.indexOf(other.id),
       rect: () => place,
       outOfSight: () => hidden,
       focus: () => {
@@ -33,6 +37,7 @@ function page() {
       activate: () => state.pressed.push(id),
       disabled: () => off.has(id),
     })
+  }
   const go = (...directions: Direction[]) => {
     for (const direction of directions) manager.move(direction)
     return state.focused
@@ -64,9 +69,9 @@ describe('arrows', () => {
   test.each([
     ['a field', true, 'save'],
     ['a slider', false, 'cancel'],
-  ])('lead from %s to the button that it is followed by', (_, field, next) => {
+  ])('lead from %s to the button that it is followed by', (_, fillsLine, next) => {
     const { manager, go, add } = page()
-    add('wide', rect(0, 0, 600, 50), { field })
+    add('wide', rect(0, 0, 600, 50), { fillsLine })
     add('save', rect(0, 100, 150, 50))
     add('cancel', rect(170, 100, 150, 50))
     manager.focusItem('wide')
@@ -126,6 +131,51 @@ describe('arrows', () => {
     expect(go('right', 'right')).toBe('second')
     expect(go('left', 'left')).toBe('nav:home')
     expect(manager.move('left')).toBe(false)
+  })
+
+  test('sideways never lead up or down, also where nothing else is left', () => {
+    const { manager, add, go } = page()
+    add('more', rect(600, 0))
+    add('season:1', rect(0, 300))
+    add('season:2', rect(120, 300))
+    manager.focusItem('season:1')
+    expect(go('right', 'right')).toBe('season:2')
+    manager.focusItem('more')
+    expect(manager.move('left')).toBe(false)
+  })
+
+  test('up and down neither leave the navigation nor enter it', () => {
+    const { manager, go } = home()
+    manager.focusItem('nav:series')
+    expect(manager.move('down')).toBe(false)
+    manager.focusItem('nav:home')
+    expect(manager.move('up')).toBe(false)
+    manager.focusItem('b0')
+    expect(manager.move('down')).toBe(false)
+    expect(go('left')).toBe('nav:home')
+  })
+
+  test('down and up do not skip a short line at the left, but an extra at the right', () => {
+    const { manager, add, go } = page()
+    for (const [i, id] of ['red', 'green', 'blue'].entries()) add(id, rect(i * 120, 0))
+    add('switch', rect(0, 200, 50, 50))
+    add('name', rect(0, 300, 400, 50))
+    add('see all', rect(800, 400, 50, 50))
+    add('card', rect(0, 500))
+    manager.focusItem('blue')
+    expect(go('down')).toBe('switch')
+    expect(go('down')).toBe('name')
+    expect(go('down')).toBe('card')
+  })
+
+  test('down stays in its column, whatever the one at its left holds', () => {
+    const { manager, add, go } = page()
+    add('left', rect(0, 150))
+    add('top', rect(500, 0))
+    add('bottom', rect(500, 300))
+    manager.focusItem('top')
+    expect(go('down')).toBe('bottom')
+    expect(go('up')).toBe('top')
   })
 
   test('enter a screen at its own controls', () => {

@@ -13,13 +13,15 @@ export interface FocusItem {
   group: string
   /** Never the first pick of its group. */
   aside: boolean
-  /** A field of a form: what comes next begins at its edge, with the button that sends the form. */
-  field?: boolean
+  /** As a field of a form does: what comes next begins at its edge, with the button that sends the form. */
+  fillsLine?: boolean
   rect(): Rect
   /** The row it stands in has been scrolled past it. */
   outOfSight?(): boolean
-  /** Left and Right lead only to what stands on its line, or out of its group. */
-  keepsLine?: boolean
+  /** Stands beside the screen: Up and Down neither lead there nor away. */
+  beside?: boolean
+  /** For whoever reads the page, it comes before the other one. */
+  isBefore?(other: FocusItem): boolean
   focus(): void
   activate(): void
   disabled(): boolean
@@ -201,18 +203,15 @@ export class FocusManager {
 
   #nextTo(from: Placed, candidates: Placed[], direction: Direction): FocusItem | undefined {
     const sideways = direction === 'left' || direction === 'right'
-    const place = from.item.field && !sideways ? edge : centre
+    const place = from.item.fillsLine && !sideways ? edge : centre
     const scored: { item: FocusItem; score: number }[] = []
-    /** On another line, and above or below, a mere extra, or hidden in a row that was scrolled: not beside anything. */
-    const notBeside = new Set<FocusItem>()
+    /** Left and Right lead along a line or out of the group, never up or down. */
+    const offLine = new Set<FocusItem>()
     for (const { item, rect } of candidates) {
       const score = item === from.item ? undefined : moveScore(from.rect, rect, direction, place)
       if (score === undefined) continue
       scored.push({ item, score })
-      if (!sideways || gap(downPage(from.rect), downPage(rect)) === 0) continue
-      const extra = item.aside && !from.item.aside
-      if (from.item.keepsLine || extra || gap(acrossPage(from.rect), acrossPage(rect)) === 0 || item.outOfSight?.())
-        notBeside.add(item)
+      if (sideways && gap(downPage(from.rect), downPage(rect)) > 0) offLine.add(item)
     }
     const ahead = ordered(scored, (a, b) => a.score - b.score)
     const inGroup = ahead.filter((item) => item.group === from.item.group)
@@ -222,9 +221,11 @@ export class FocusManager {
     const isNextButton = (item: FocusItem) =>
       item.aside && scored.some((each) => each.item === item && each.score <= BUTTON_GAP_PX)
     const button = sideways && from.item.aside ? inGroup.find(isNextButton) : undefined
-    const own = row ?? button ?? inGroup.find((item) => !notBeside.has(item))
-    if (own) return own
-    const elsewhere = ahead.filter((item) => item.group !== from.item.group && !(sideways && item.outOfSight?.()))
+    const own = row ?? button ?? inGroup.find((item) => !offLine.has(item))
+    if (own) return (!sideways && this.#passedBy(from, own, candidates)) || own
+    const elsewhere = ahead.filter(
+      (item) => item.group !== from.item.group && !(sideways ? item.outOfSight?.() : item.beside || from.item.beside),
+    )
     const group = elsewhere[0]?.group
     // Coming back into a row or the navigation returns to where the user left it.
     return (
@@ -232,6 +233,30 @@ export class FocusManager {
       elsewhere.find((item) => item.group === group && !item.aside) ??
       elsewhere[0]
     )
+  }
+
+  /**
+   * From the right, a short line at the left edge would be skipped: this is the end of the nearest one. What stands at
+   * the right end alone, as "See all" does, is an extra that the way down a screen may pass by.
+   */
+  #passedBy(from: Placed, target: FocusItem, candidates: Placed[]): FocusItem | undefined {
+    const to = { item: target, rect: target.rect() }
+    const [upper, lower] = from.rect.top < to.rect.top ? [from, to] : [to, from]
+    const passed = candidates.filter(
+      ({ item, rect }) =>
+        item.group === target.group &&
+        !item.aside &&
+        rect.left + rect.width <= from.rect.left &&
+        rect.top >= upper.rect.top + upper.rect.height &&
+        rect.top + rect.height <= lower.rect.top &&
+        upper.item.isBefore?.(item) &&
+        item.isBefore?.(lower.item),
+    )
+    const away = ({ rect }: Placed) => gap(downPage(from.rect), downPage(rect))
+    const aside = ({ rect }: Placed) => gap(acrossPage(from.rect), acrossPage(rect))
+    const first = passed.reduce<Placed | undefined>((a, b) => (a && away(a) <= away(b) ? a : b), undefined)
+    const line = passed.filter(({ rect }) => first && gap(downPage(first.rect), downPage(rect)) === 0)
+    return ordered(line, (a, b) => aside(a) - aside(b))[0]
   }
 
   /** Where to go on when the focused control has gone. */

@@ -11,6 +11,8 @@ import { mergeTitle } from './merge.ts'
 export const titleRoutes = ['film', 'series', 'discoveryTitle'] as const
 export type TitleRoute = (typeof titleRoutes)[number]
 
+export type TitleRecords = Pick<Title, 'item' | 'catalogue'>
+
 const isGone = (error: unknown) => error instanceof ApiError && error.status === 404
 
 /** A title as the library has it, as the catalogue knows it, or both. */
@@ -30,7 +32,14 @@ export class Title {
     readonly route: TitleRoute,
     /** An item's id, or a reference of the catalogue. */
     readonly key: string,
-  ) {}
+    /** As it was read before, until it has been read again. */
+    before?: TitleRecords,
+  ) {
+    if (!before) return
+    this.item = before.item
+    this.catalogue = before.catalogue
+    this.ready = true
+  }
 
   close(): void {
     this.generation++

@@ -11,6 +11,11 @@ import { watchedQueue } from './watched-queue.ts'
 /** The store that sends marks once there is a connection again. */
 const canKeepMarks = () => offline.supported && offline.status !== 'unavailable'
 
+export interface LeftSeries {
+  seasons: SeasonEpisodes[]
+  chosen: string | undefined
+}
+
 /** The seasons and episodes on the page of a series, and their watched marks. */
 export class Series {
   seasons = $state.raw<SeasonEpisodes[]>([])
@@ -40,9 +45,17 @@ export class Series {
   #markFailed = false
   #enqueue = watchedQueue((id, watched) => this.#send(id, watched))
 
-  constructor(title: Title) {
+  constructor(title: Title, left?: LeftSeries) {
     this.#title = title
     this.#id = title.item?.id ?? ''
+    if (!left) return
+    this.seasons = left.seasons
+    this.#chosen = left.chosen
+  }
+
+  /** What brings the page back as it is now. */
+  get left(): LeftSeries | undefined {
+    return this.seasons.length > 0 ? { seasons: this.seasons, chosen: this.season?.card.id } : undefined
   }
 
   close(): void {
