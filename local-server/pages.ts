@@ -2,6 +2,20 @@ import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join, normalize } from 'node:path'
 import { getMimeType } from 'hono/utils/mime'
+import { trailerEmbedHost } from '#discover/trailer.ts'
+
+/** What the page may load and run: nothing inline, and from elsewhere only the player of trailers. */
+const POLICY = [
+  "default-src 'self'",
+  "img-src 'self' data: blob:",
+  "media-src 'self' blob:",
+  "connect-src 'self' blob:",
+  `frame-src ${trailerEmbedHost}`,
+  "object-src 'none'",
+  "base-uri 'self'",
+  "form-action 'self'",
+  "frame-ancestors 'none'",
+].join('; ')
 
 const read = (folder: string, name: string): Promise<Buffer<ArrayBuffer> | undefined> =>
   readFile(join(folder, name)).catch(() => undefined)
@@ -43,6 +57,7 @@ export async function servePage(request: Request, path: string, dist: string, ba
         ? 'public, max-age=31536000, immutable'
         : 'no-cache',
     ETag: etag,
+    ...(page && { 'Content-Security-Policy': POLICY }),
   })
   const known = request.headers.get('If-None-Match') === etag
   return new Response(known ? null : body, { status: known ? 304 : 200, headers })

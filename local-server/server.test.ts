@@ -88,6 +88,8 @@ test('every address of the application gives its page, told where it lives and w
   const drawn = page.replace('<head>', '<head><base href="/media/">')
   expect(await read('film/42')).toEqual([200, 'text/html', drawn.replace('<body', '<body id="h"')])
   expect(await read('p/secret')).toEqual([200, 'text/html', drawn.replace('<body', '<body id="p"')])
+  const policy = (await fetch(url)).headers.get('Content-Security-Policy')
+  expect([policy?.includes("default-src 'self'"), policy?.includes('unsafe')]).toEqual([true, false])
   expect(await read('sw')).toEqual([200, 'text/javascript', 'self'])
   expect((await read('assets/gone.js'))[0]).toBe(404)
   expect((await read('m/control/mails'))[0]).toBe(404)

@@ -69,6 +69,12 @@ export async function openHouse(options: ServerOptions) {
       ignoreHTTPSErrors: shell !== undefined,
     })
     context.setDefaultTimeout(30_000)
+    // Browsers refuse in silence, and the page may look right all the same.
+    await context.addInitScript(() =>
+      addEventListener('securitypolicyviolation', ({ violatedDirective, blockedURI, sourceFile }) => {
+        throw new Error(`The page's policy refuses ${violatedDirective} ${blockedURI} from ${sourceFile}`)
+      }),
+    )
     if (lite) await context.addInitScript(ageing())
     if (device === 'tv') await context.addInitScript(() => localStorage.setItem('orvan.device', 'tv'))
     if (as && shell) await signInto(shell, server, as)

@@ -63,6 +63,8 @@ describe.each(['android', 'macos'] as const)('in the %s app', (kind) => {
     }
     control.addFault({ path: '/api/v1/meta', status: 503, times: 1 })
     await check(url, 'There is no Orvan at that address.')
+    await check(url, `at ${hostOf(url)}.`)
+    // Another address is another question.
     await check('http://localhost:1', 'could not be reached')
     await check(url, `at ${hostOf(url)}.`)
     await restartBy(page, button(page, `Connect to ${hostOf(url)}`).click())

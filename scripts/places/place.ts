@@ -23,27 +23,41 @@ export interface Place {
 
 const ADMIN = 'anna@orvan.test'
 
-/** One visitor's way from place to place, with a browser profile for each account. */
-export function tour(house: House, visitor: Visitor) {
+/** One visitor's way from place to place, with a browser profile for each account, or inside an app of that kind. */
+export function tour(house: House, visitor: Visitor, kind?: ShellKind) {
   const pages = new Map<string | null, Promise<Page>>()
   const errors: string[] = []
+
+  /** An app has no cookie, so whatever its web view fetches by itself must carry a sign-in of its own. */
+  function watchRefusals(page: Page): void {
+    page.on('response', (answer) => answer.status() === 401 && errors.push(`401 ${answer.url()}`))
+    // A refused picture of another origin fails without an answer.
+    page.on('requestfailed', (request) => {
+      const reason = request.failure()?.errorText
+      if (request.resourceType() === 'image' && reason !== 'net::ERR_ABORTED') errors.push(`${reason} ${request.url()}`)
+    })
+  }
 
   async function newPage(as: string | null, app?: Place['shell']): Promise<Page> {
     const shell = app && (await house.openShell(app.kind))
     if (shell) app.prepare?.(shell)
     const page = await house.visit({ ...visitor, ...(as && { as }), shell })
     watchRequests(page)
+    if (kind) watchRefusals(page)
     return page.on('pageerror', (error) => errors.push(`${error}`))
   }
 
   function pageOf(as: string | null): Promise<Page> {
-    const page = pages.get(as) ?? newPage(as)
+    const page = pages.get(as) ?? newPage(as, kind && { kind })
     pages.set(as, page)
     return page
   }
 
+  // An app's requests carry tokens, which only its own page has.
+  let office: Promise<Page> | undefined
   const ask: Ask = async (path, method = 'GET', data) => {
-    const answer = await (await pageOf(ADMIN)).request.fetch(`api/v1${path}`, { method, data })
+    office ??= kind ? house.visit({ as: ADMIN }) : pageOf(ADMIN)
+    const answer = await (await office).request.fetch(`api/v1${path}`, { method, data })
     if (!answer.ok()) throw new Error(`${path}: ${answer.status()} ${await answer.text()}`)
     return answer.status() === 204 ? undefined : answer.json()
   }

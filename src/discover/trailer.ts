@@ -1,5 +1,5 @@
 /** The video site's player that sets no cookies. Never the application's own origin: the frame may run scripts. */
-const trailerEmbedHost = 'https://www.youtube-nocookie.com'
+export const trailerEmbedHost = 'https://www.youtube-nocookie.com'
 
 /** The key goes into the address of a frame, so nothing else may pass. */
 export const isTrailerKey = (key: string): boolean => /^[A-Za-z0-9_-]{6,20}$/.test(key)

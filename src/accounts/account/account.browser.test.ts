@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { profileState } from '#core/app/profiles.svelte.ts'
@@ -6,6 +6,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { routeById } from '#core/app/routes.ts'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { shellLink } from '#core/platform/native-shell.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { PROTECTION_PATH } from '../protection-status.ts'
@@ -71,6 +72,15 @@ test('a kids profile sees neither the account nor its sessions', async () => {
   const { sent } = await open({}, 'sessions')
   await expect.element(page.getByRole('status')).toHaveTextContent('A kids profile cannot change the account')
   expect(sent).toEqual([])
+})
+
+test('an app that works without a server asks nothing about an account', async () => {
+  shellLink.alone = true
+  onTestFinished(() => {
+    shellLink.alone = false
+  })
+  const { sent } = await open()
+  expect([sent, page.getByRole('textbox').elements()]).toEqual([[], []])
 })
 
 describe('the name and the picture', () => {

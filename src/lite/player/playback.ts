@@ -71,6 +71,7 @@ export class Playback {
       state: this.#isPaused ? 'paused' : 'playing',
       position_s: this.#timeline.position,
       duration_s: this.#duration,
+      ...(this.#record.private === true && { private: true }),
     }
   }
 

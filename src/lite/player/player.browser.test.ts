@@ -177,6 +177,14 @@ test('the place is saved every 10 seconds, for a TV that is simply switched off'
   }
 })
 
+test('a film that was watched privately stays so, for friends and wherever it goes on next', async () => {
+  const { pass, fire, player, told } = begin(undefined, { private: true })
+  await pass()
+  fire('loadedmetadata', 'canplay', 'playing')
+  await pass()
+  expect([player.now()?.private, told('progress')]).toEqual([true, [expect.objectContaining({ private: true })]])
+})
+
 test('progress that is not saved is told, and a frozen picture ends the playback', async () => {
   const { pass, player, told } = await playing(({ path }) => (path.endsWith('progress') ? 500 : plan))
   await pass(49_000)

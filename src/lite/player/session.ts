@@ -4,7 +4,7 @@ import type { StartResult } from '../host.ts'
 import { tryRequest } from '../server/requests.ts'
 import { liteCaps } from './caps.ts'
 
-export type StartRecord = Pick<Handoff, 'item_id' | 'position_s' | 'paused' | 'audio_index' | 'sub_indexes'>
+export type StartRecord = Pick<Handoff, 'item_id' | 'position_s' | 'paused' | 'audio_index' | 'sub_indexes' | 'private'>
 
 /** The server's side of one playback. */
 export interface Session {
@@ -36,10 +36,11 @@ export async function openSession(root: string, record: StartRecord): Promise<Se
 
   const plan: PlaybackPlan = body
   const { session_id, duration_s = 0 } = plan
+  const hidden = record.private === true || undefined
   return {
     plan,
     report: async (position_s, paused) =>
-      (await send('PUT', 'progress', { session_id, position_s, duration_s, paused }))?.ok === true,
+      (await send('PUT', 'progress', { session_id, position_s, duration_s, paused, private: hidden }))?.ok === true,
     close: async (position_s) => void (await send('POST', 'stop', { session_id, position_s })),
   }
 }
