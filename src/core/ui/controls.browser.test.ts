@@ -2,6 +2,7 @@ import { createRawSnippet } from 'svelte'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
+import AttemptLine from './AttemptLine.svelte'
 import Button from './Button.svelte'
 import Choice from './Choice.svelte'
 import Field from './Field.svelte'
@@ -56,4 +57,17 @@ test('a key brings a tab that sticks out of its line wholly into view', async ()
     expect(document.activeElement?.getBoundingClientRect().right).toBeLessThan(edge + 4)
   }
   expect(document.activeElement?.textContent).toContain('Section 29')
+})
+
+test('a failure lies over the page until the next press, and the next failure does so again', async () => {
+  const failure = (key: string) => ({ attempt: { failure: { key } }, sticky: true })
+  const view = await render(AttemptLine, failure('saving'))
+  const position = () => getComputedStyle(page.getByRole('alert').element().parentElement as Element).position
+  expect(position()).toBe('sticky')
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.poll(position).toBe('static')
+  await view.rerender(failure('removing'))
+  await expect.poll(position).toBe('sticky')
+  await userEvent.click(document.body)
+  await expect.poll(position).toBe('static')
 })

@@ -42,6 +42,10 @@ export const discoverImageUrl: ImageAddress = (ref, width) => address('discover/
 export const musicCoverUrl: ImageAddress = (ref, width) =>
   address('discover/music/cover', ref.slice(MUSIC_COVER_PREFIX.length), width)
 
+/** Refs say for themselves when they name an album of the catalogue. */
+export const addressOf = (ref: string, discover: boolean): ImageAddress =>
+  ref.startsWith(MUSIC_COVER_PREFIX) ? musicCoverUrl : discover ? discoverImageUrl : imageUrl
+
 export const ladderWidth = (width: number): number => IMAGE_WIDTHS.find((step) => step >= width) ?? WIDEST
 
 /** Every step for images shown between `min` and `max` pixels wide, on screens of up to four times the density. */

@@ -171,7 +171,7 @@ describe('the grid', () => {
   test('keeps few cards in the page and loses no press that runs ahead of its pages', async () => {
     const { main, pass } = openGrid(() => films(1000), 100)
     await pass(100)
-    expect(main.querySelector('.vgrid')?.clientHeight).toBe(250 * 410)
+    expect(main.querySelector('.vgrid')?.clientHeight).toBe(250 * 392)
     press(...Array(50).fill('ArrowDown'))
     await pass(1000)
     expect(focused()).toBe('Film 200')
@@ -198,7 +198,7 @@ describe('the grid', () => {
     dispatchEvent(new Event('resize'))
     await pass(20)
     const places = [...main.querySelectorAll<HTMLElement>('.vgrid > *')].map((box) => [box.offsetLeft, box.offsetTop])
-    expect(places.join(' ')).toBe('0,0 220,0 0,410 220,410 0,820')
+    expect(places.join(' ')).toBe('0,0 220,0 0,392 220,392 0,784')
   })
 
   test('shows each step of a request on its card, without asking for the titles again', async () => {

@@ -11,10 +11,11 @@ import { keyOf, type Listing } from './listing.ts'
 
 const CELL_WIDTH = 200
 const GAP = 20
-const ROW_HEIGHT = 410
 /** On a phone two cards share the width, and their posters get lower with them. */
 const NARROWEST = 120
 const POSTER_RATIO = 1.5
+/** Below a poster, in units of the page's text size: two lines of a name, one of details, and the space around them. */
+const TEXT_HEIGHT = 5.75
 /** Kept on each side of what is in view, and of the focus. */
 const SPARE_ROWS = 2
 
@@ -38,7 +39,7 @@ export class Grid {
   #cells = new Map<number, Cell>()
   #columns = 1
   #cellWidth = CELL_WIDTH
-  #rowHeight = ROW_HEIGHT
+  #rowHeight = 0
   #frame = 0
   /** Presses of Down that have run ahead of the loaded titles. */
   #owedRows = 0
@@ -60,12 +61,13 @@ export class Grid {
     const { items, total } = this.#listing
     const { width, top } = this.#box.getBoundingClientRect()
     const cellWidth = Math.min(CELL_WIDTH, Math.max(NARROWEST, (width - GAP) / 2))
-    const rowHeight = ROW_HEIGHT - (CELL_WIDTH - cellWidth) * POSTER_RATIO
+    const textSize = Number.parseFloat(getComputedStyle(document.documentElement).fontSize)
+    const rowHeight = cellWidth * POSTER_RATIO + TEXT_HEIGHT * textSize
     const { columns } = gridColumns(width, cellWidth, GAP)
     const rows = Math.ceil(total / columns)
     const endRow = Math.ceil((innerHeight - top) / rowHeight) + SPARE_ROWS
     this.#box.style.height = `${rows * rowHeight}px`
-    if (columns !== this.#columns || cellWidth !== this.#cellWidth) {
+    if (columns !== this.#columns || cellWidth !== this.#cellWidth || rowHeight !== this.#rowHeight) {
       this.#columns = columns
       this.#cellWidth = cellWidth
       this.#rowHeight = rowHeight
