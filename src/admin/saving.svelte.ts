@@ -16,6 +16,7 @@ export class Saving {
   #fields = $state.raw<Record<string, Message>>({})
   #pointers: readonly string[] | 'any'
   #savedKey: string | undefined
+  #edits = 0
 
   /** `pointers` are those of the fields that the form shows. */
   constructor(pointers: readonly string[] | 'any', savedKey?: string) {
@@ -35,13 +36,15 @@ export class Saving {
   run(save: () => Promise<void>): Promise<boolean> {
     return this.attempt.change(async () => {
       this.#fields = {}
+      const edits = this.#edits
       await save()
-      return this.#savedKey ? { key: this.#savedKey } : undefined
+      return this.#savedKey && edits === this.#edits ? { key: this.#savedKey } : undefined
     })
   }
 
   /** What stands in the form is no longer what was saved. */
   edited(): void {
+    this.#edits++
     this.attempt.notice = undefined
   }
 

@@ -518,6 +518,15 @@ describe('what was watched', () => {
   })
 })
 
+test('nothing is asked for in a tab whose profile another tab has left: the other one would get it', async () => {
+  const { offline, sent } = await setUp()
+  localStorage.setItem('orvan.offline.profile', '"b"')
+  sent.length = 0
+  const asked = [offline.download(card, 'phone'), offline.putRule('tide', rule), offline.removeRule('tide')]
+  for (const each of asked) await expect(each).rejects.toThrow('another tab')
+  expect(sent.filter(({ call }) => !call.startsWith('GET'))).toEqual([])
+})
+
 test('without a sign-in the last profile’s downloads and rules are there', async () => {
   const { offline, downloaded } = await setUp({ 'GET /offline/rules': { items: [rule] } })
   await downloaded()

@@ -22,6 +22,8 @@ export interface CleanupNotice {
   count: number
 }
 
+const isGone = (error: unknown): boolean => error instanceof ApiError && error.status === 404
+
 /** A view of the library, what is picked in it, and what came of acting on that. */
 export class CleanupBoard {
   view = $state<CleanupViewId>('watched_by_all')
@@ -144,12 +146,14 @@ export class CleanupBoard {
     if (ids.length === 0) return
     this.problem = undefined
     const outcomes = await Promise.allSettled(ids.map((id) => this.api.keep(id)))
-    const failed = outcomes.filter((outcome) => outcome.status === 'rejected')
-    if (!failed[0]) return this.#succeed({ key: 'kept', count: ids.length }, ids)
-    const error: unknown = failed[0].reason
+    const failed = outcomes.flatMap((outcome) => (outcome.status === 'rejected' ? [outcome.reason] : []))
+    const kept = ids.length - failed.length
+    // Somebody else has deleted those; they do not spoil it for the others.
+    const error = failed.find((each) => !isGone(each)) ?? (kept === 0 ? failed[0] : undefined)
+    if (!error) return this.#succeed({ key: 'kept', count: kept }, ids)
     this.problem = await this.#refused(error)
     // Those that were kept have left the schedule.
-    if (failed.length < ids.length || failed.some(({ reason }) => mayHaveGoneAhead(reason))) this.revision++
+    if (kept > 0 || failed.some(mayHaveGoneAhead)) this.revision++
     // Another request would only bring back the dialog that was just cancelled.
     if (!hasCode(error, 'step_up_required')) await this.load()
   }
@@ -201,7 +205,7 @@ export class CleanupBoard {
   /** A title that has gone meanwhile does not hold up the others: the sheet opens anew for those that are left. */
   async #refusedIn(mode: CleanupSheetMode, error: unknown): Promise<Message | undefined> {
     const { sheet, selection } = this
-    if (!(error instanceof ApiError && error.status === 404)) return this.#refused(error)
+    if (!isGone(error)) return this.#refused(error)
     await this.load()
     if (this.sheet !== sheet || this.selection.size === selection.size) return this.#refused(error)
     this.openSheet(mode)

@@ -97,6 +97,14 @@ describe('the board', () => {
       1,
     ])
   })
+
+  test('a title that somebody else has deleted does not spoil the keep of another', async () => {
+    const gone = new ApiError({ status: 404, code: 'not_found', messageKey: '' })
+    const board = await openBoard({ keep: async (id) => (id === 'a' ? Promise.reject(gone) : undefined) })
+    board.toggle(b)
+    await board.keep()
+    expect([board.problem, board.notice, board.selection.size]).toEqual([undefined, { key: 'kept', count: 1 }, 0])
+  })
 })
 
 describe('the sheet', () => {
@@ -272,6 +280,7 @@ describe('the tab', () => {
       items: [
         { item_id: 'a', title: 'Gone' },
         { item_id: 'b', title: 'Left' },
+        { item_id: 'c', title: 'Not begun' },
       ],
       steps: [
         { item_id: 'a', step: 'arr', state: 'done' },
@@ -283,9 +292,9 @@ describe('the tab', () => {
       'POST /admin/cleanup/actions/x/retry': { ...action, state: 'done' },
     })
     const retries = () => bodies('POST /admin/cleanup/actions/x/retry')
-    await expect.element(page.getByText('Gone, Left')).toBeVisible()
+    await expect.element(page.getByText('Gone, Left, Not begun')).toBeVisible()
     await button('Resume').click()
-    await expect.element(page.getByText('This deletes 1 title: Left')).toBeVisible()
+    await expect.element(page.getByText('This deletes 2 titles: Left, Not begun')).toBeVisible()
     expect(retries()).toEqual([])
     await button('Resume').click()
     await expect.poll(retries).toHaveLength(1)

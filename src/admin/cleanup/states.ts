@@ -15,10 +15,11 @@ export const pillTone = (tone: Tone | undefined) => (tone ? kitTones[tone] : 'pl
 export const canResume = ({ dry_run, state }: Pick<CleanupAction, 'dry_run' | 'state'>): boolean =>
   !dry_run && (state === 'partial' || state === 'failed')
 
-/** What resuming an action would still reach. */
-export const unfinishedTitles = ({ items, steps }: Pick<CleanupAction, 'items' | 'steps'>): string[] =>
-  items
-    .filter(({ item_id }) =>
-      steps.some((step) => step.item_id === item_id && !['done', 'skipped'].includes(step.state)),
-    )
-    .map(({ title }) => title)
+/** What resuming an action would still reach: also titles that it never got to, which have no step yet. */
+export function unfinishedTitles({ items, steps }: Pick<CleanupAction, 'items' | 'steps'>): string[] {
+  const isOver = (item_id: string) => {
+    const own = steps.filter((step) => step.item_id === item_id)
+    return own.length > 0 && own.every(({ state }) => state === 'done' || state === 'skipped')
+  }
+  return items.filter(({ item_id }) => !isOver(item_id)).map(({ title }) => title)
+}

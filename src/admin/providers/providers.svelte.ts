@@ -64,7 +64,9 @@ export class Providers {
     if (!draft || this.busy) return false
     return this.saving.run(async () => {
       if (editing) {
-        draft.follow(await this.#latest(editing))
+        const latest = await this.#latest(editing)
+        // Deleted by somebody else: the form keeps what it says, and the server why it cannot be saved.
+        if (latest) draft.follow(latest)
         await this.#api.updateOidcProvider(editing, updateProviderBody(draft.form))
       } else await this.#api.createOidcProvider(createProviderBody(draft.form))
       this.close()

@@ -29,8 +29,13 @@ test('a typed folder outlasts a poll, and neither a second try nor a save loses 
   await page.getByLabelText('Folder').fill('/typed')
   answers['GET /admin/storage'] = settings('/polled')
   await store.overview.load()
+  // Another administrator has capped it since.
+  answers['GET /admin/storage'] = {
+    ...settings('/polled'),
+    locations: [{ ...location('/polled'), cap_bytes: 2 ** 30 }],
+  }
   await page.getByRole('button', { name: 'Save' }).first().click()
   await expect.element(page.getByText('Saved.')).toBeVisible()
-  expect(sent.at(-1)?.body).toEqual({ path: '/typed' })
+  expect(sent.at(-1)?.body).toEqual({ path: '/typed', cap_bytes: 2 ** 30 })
   await expect.poll(focusIsKept).toBe(true)
 })

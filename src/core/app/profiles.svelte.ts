@@ -82,6 +82,10 @@ class ProfileState {
   get kids(): boolean {
     return this.current?.kids === true
   }
+  /** A child on an administrator's account administers nothing. */
+  get administers(): boolean {
+    return session.admin && !this.kids
+  }
   /** There are profiles and none is chosen. */
   get needsPick(): boolean {
     return this.items.length > 0 && !this.current

@@ -43,10 +43,13 @@ test('a save sends its changes over what is stored now, and what is typed meanwh
   expect(draft.changed).toBe(true)
 })
 
-test('a save that fails keeps the form and its changes', async () => {
+test.each([
+  ['of what is stored', folder],
+  ['of what somebody else has deleted', undefined],
+])('a save %s that fails keeps the form and its changes', async (_, stored) => {
   const draft = open()
   draft.form.path = '/b'
   const refuse = () => Promise.reject(new Error('refused'))
-  await expect(draft.save(async () => folder, refuse)).rejects.toThrow('refused')
-  expect([draft.form.path, draft.changed]).toEqual(['/b', true])
+  await expect(draft.save(async () => stored, refuse)).rejects.toThrow('refused')
+  expect([draft.form, draft.changed]).toEqual([{ ...folder, path: '/b' }, true])
 })

@@ -46,9 +46,13 @@ export class Draft<Source, Form extends object> {
     })
   }
 
-  /** Sends the form on top of what others have saved since. What is typed meanwhile outlives the answer. */
-  async save(read: () => Promise<Source>, send: (form: Form) => Promise<Source>): Promise<void> {
-    this.follow(await read())
+  /**
+   * Sends the form on top of what others have saved since. What is typed meanwhile outlives the answer, and the whole
+   * form a `read` that no longer finds the document.
+   */
+  async save(read: () => Promise<Source | undefined>, send: (form: Form) => Promise<Source>): Promise<void> {
+    const latest = await read()
+    if (latest !== undefined) this.follow(latest)
     const sent = $state.snapshot(this.form) as Form
     const saved = await send(sent)
     this.#base = sent

@@ -32,6 +32,41 @@ test('the second half of a double click misses the row that moved up, and a late
   expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
 })
 
+test('so does the second half of a double tap, which phones call a first one', () => {
+  rows(['a', 'b', 'c'])
+  const { x, y } = button('Remove a')?.getBoundingClientRect() ?? { x: 0, y: 0 }
+  const place = { bubbles: true, clientX: x + 2, clientY: y + 2 }
+  const start = performance.now() + 1000
+  const tap = (ms: number, pointerType = 'touch') => {
+    for (const event of [
+      new PointerEvent('pointerdown', { ...place, pointerType }),
+      new MouseEvent('click', { ...place, detail: 1 }),
+    ])
+      document
+        .elementFromPoint(place.clientX, place.clientY)
+        ?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + ms }))
+  }
+  for (const ms of [0, 300, 600]) tap(ms)
+  expect(pressed.mock.calls).toEqual([['Remove a']])
+  tap(1100)
+  expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
+  // A mouse counts its clicks itself.
+  tap(1200, 'mouse')
+  expect(pressed).toHaveBeenCalledTimes(3)
+})
+
+test('the second half of a double click leaves the focus to what the first has opened', async () => {
+  document.body.innerHTML = '<main tabindex="-1"><button>Ask</button></main>'
+  button('Ask')?.addEventListener('click', () => {
+    document
+      .querySelector('main')
+      ?.insertAdjacentHTML('afterbegin', '<p style="height: 9rem">Sure?</p><button>No</button>')
+    button('No')?.focus()
+  })
+  await userEvent.dblClick(button('Ask') as Element)
+  expect(focused()).toBe('No')
+})
+
 test('a held key presses once, but for controls that are meant to be held', async () => {
   document.body.innerHTML = '<button>Save</button><p data-fast><button>More</button></p>'
   for (const each of document.querySelectorAll('button'))

@@ -8,6 +8,8 @@ const FAST = '[data-fast]'
 
 /** So soon nobody presses the same control again on purpose. */
 const DOUBLE_MS = 250
+/** A hasty finger is slower than a key, and hits the same spot: two controls lie further apart. */
+const DOUBLE_TAP = { ms: 400, px: 24 }
 
 const isSingle = (target: EventTarget | null): boolean => {
   const control = target instanceof Element && target.closest(CONTROL)
@@ -27,10 +29,39 @@ export function watchPresses(): void {
   let pressed: EventTarget | null = null
   let pressedAt = 0
   const capture = { capture: true }
-  const isSecond = (event: MouseEvent) => event.detail > 1 && isSingle(event.target)
-  addEventListener('click', (event) => isSecond(event) && swallow(event), capture)
-  // Nor does it move the focus to what has just appeared there.
-  addEventListener('mousedown', (event) => isSecond(event) && event.preventDefault(), capture)
+  /** Phones call every tap the first one. */
+  let tappedAgain = false
+  let last = { at: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
+  const isSecond = ({ detail, target }: MouseEvent) => (detail > 1 || (detail === 1 && tappedAgain)) && isSingle(target)
+  addEventListener(
+    'pointerdown',
+    ({ pointerType, timeStamp, clientX, clientY }) => {
+      tappedAgain =
+        pointerType === 'touch' &&
+        timeStamp - last.at < DOUBLE_TAP.ms &&
+        Math.hypot(clientX - last.x, clientY - last.y) < DOUBLE_TAP.px
+    },
+    capture,
+  )
+  addEventListener(
+    'click',
+    (event) => {
+      // What a key or a script clicks has no place.
+      if (event.detail > 0) last = { at: event.timeStamp, x: event.clientX, y: event.clientY }
+      if (isSecond(event)) swallow(event)
+    },
+    capture,
+  )
+  // Nor does it move the focus to what has just appeared there, be it a control or not.
+  let beganOnControl = false
+  addEventListener(
+    'mousedown',
+    (event) => {
+      if (event.detail === 1 && !tappedAgain) beganOnControl = isSingle(event.target)
+      else if (beganOnControl || isSecond(event)) event.preventDefault()
+    },
+    capture,
+  )
   addEventListener(
     'keydown',
     (event) => {

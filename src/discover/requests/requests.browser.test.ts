@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
@@ -66,6 +67,14 @@ test('a hello during the first load cannot leave the list loading, nor a failure
   answers[MINE] = { items: [request('a')] }
   tell({ type: 'hello' })
   await expect.poll(screen.rows).toEqual(['a'])
+})
+
+test('a child decides nothing, whatever its account may do', async () => {
+  vi.spyOn(profileState, 'current', 'get').mockReturnValue({ id: 'me', kids: true } as typeof profileState.current)
+  vi.spyOn(session, 'admin', 'get').mockReturnValue(true)
+  const screen = await open('?tab=members', { [MINE]: { items: [request('a')] } })
+  await expect.poll(screen.rows).toEqual(['a'])
+  expect(screen.getByRole('tablist').query()).toBeNull()
 })
 
 test('who may not decide has only their own list, which follows the hub and goes on where it ended', async () => {

@@ -55,7 +55,7 @@ export class Menu {
 
   readonly #context = $derived.by(
     (): ItemMenuContext => ({
-      admin: session.admin,
+      admin: profileState.administers,
       kids: profileState.kids,
       offline: offline.supported && connectivity.online,
       fileDownload:

@@ -39,7 +39,8 @@ export class Person {
       this.#saved = false
       const read = async () => {
         const { items } = await sharingApi().people()
-        return items.find(({ id }) => id === this.#id)?.share ?? nothingShare
+        const person = items.find(({ id }) => id === this.#id)
+        return person && (person.share ?? nothingShare)
       }
       await this.draft.save(read, async (form) => {
         const share = await sharingApi().setShare(this.#id, form)

@@ -154,9 +154,15 @@ test('a member without a share starts with nothing opened', async () => {
   expect(screen.changes()).toEqual([['PUT /admin/users/eve/share', { ...nothingShare, libraries: ['films'] }]])
 })
 
-test('saving a share changes what was pressed and sends the rest back as it came', async () => {
-  const screen = await open('admin', { 'PUT /admin/users/bob/share': ({ body }) => body })
+test('saving a share changes what was pressed and sends the rest back as it is stored by then', async () => {
+  let stored: AdminUser['share'] = { ...share, requests: { ...share.requests, manage: false } }
+  const screen = await open('admin', {
+    'GET /admin/users?limit=100': () => ({ items: [user('bob', { share: stored })] }),
+    'PUT /admin/users/bob/share': ({ body }) => body,
+  })
   await screen.press('Manage bob')
+  // Another administrator was faster.
+  stored = share
   for (const name of ['Second page', 'Folder 1', 'Download as file']) await screen.press(name)
   await screen.getByRole('radio', { name: 'No age limit' }).click()
   await screen.press('Save access')
