@@ -145,14 +145,14 @@ describe('arrows', () => {
   })
 
   test('up and down neither leave the navigation nor enter it', () => {
-    const { manager, go } = home()
+    const { manager, add, go } = home()
+    add('footer', rect(200, 400))
     manager.focusItem('nav:series')
     expect(manager.move('down')).toBe(false)
-    manager.focusItem('nav:home')
-    expect(manager.move('up')).toBe(false)
-    manager.focusItem('b0')
+    add('nav:settings', rect(0, 600), { group: 'nav' })
+    manager.focusItem('footer')
     expect(manager.move('down')).toBe(false)
-    expect(go('left')).toBe('nav:home')
+    expect(go('left')).toBe('nav:series')
   })
 
   test('down and up do not skip a short line at the left, but an extra at the right', () => {

@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MediaAdapter } from './adapter.ts'
 import type { MediaEvent, MediaLoadRequest } from './media.ts'
 import { playbackPolicy } from './policy.ts'
+// A page waits ten seconds for it, and a busy machine may take longer to compile it for the first test.
+import './hls/stream.ts'
 
 // Sixteen seconds of one colour in two sizes, with two tones to choose from.
 const file = (name: string) => new URL(`./fixture/${name}`, import.meta.url).href

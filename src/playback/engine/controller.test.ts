@@ -80,6 +80,31 @@ describe('the place in the film', () => {
     expect(media.position).toBe(519)
   })
 
+  test('media that has not loaded does not say where the film stands', async () => {
+    const { media, show } = await setUp([{ start_s: 2400 }])
+    media.position = 0
+    media.emit('seeked')
+    expect(show().position).toBe(2400)
+    media.run(2400)
+    media.moveTo(2401)
+    expect(show().position).toBe(2401)
+  })
+
+  test('media that comes late does not speak for the plan that has replaced it', async () => {
+    const { controller, media, show } = await setUp([engine(), engine(low), engine(high)])
+    media.run(100)
+    const late = deferred<void>()
+    const load = vi.spyOn(media, 'load').mockReturnValueOnce(late.promise)
+    controller.setQuality(480)
+    await pass(0)
+    load.mockReturnValueOnce(new Promise(() => {}))
+    controller.setQuality(1080)
+    await pass(0)
+    late.reject(new Error('replaced'))
+    await pass(0)
+    expect([load.mock.calls.length, show().switching, show().error, show().position]).toEqual([2, true, undefined, 100])
+  })
+
   test('another version has its own place for the scene; a new size goes on where the old one got to', async () => {
     const slow = deferred<Partial<PlaybackPlan>>()
     const { controller, media, starts } = await setUp([
@@ -496,6 +521,7 @@ describe('media that fails', () => {
     expect(media.loads.map(({ holeS }) => holeS)).toEqual([undefined, undefined, undefined, undefined, 20])
     for (let plans = 0; plans < 4; plans++) await failAt(21.9, 24)
     expect([starts.length, show().error?.key]).toEqual([8, 'player.error.media'])
+    expect(media.loads.slice(5).map(({ holeS }) => holeS)).toEqual([undefined, undefined, undefined])
   })
 
   test('an address that expires while the film is paused is replaced, however often', async () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { Place } from './place.ts'
 
 type PlanHappening = 'planAsked' | 'planArrived' | 'planFailed'
-type MediaHappening = 'hold' | 'mediaCame' | 'mediaRestarted' | 'mediaFound'
+type MediaHappening = 'hold' | 'jumped' | 'mediaCame' | 'mediaRestarted' | 'mediaFound'
 type Happening = 'sought' | PlanHappening | MediaHappening
 /** A number is where the media has got to by itself. */
 type Step = number | { [Name in Happening]: [Name, ...Parameters<Place[Name]>] }[Happening]
@@ -31,6 +31,12 @@ test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
   ['it has found its place again', [['hold'], ['mediaRestarted'], 0, 100, ['mediaFound'], 101], true, 101],
   ['a plan is under way', [['planAsked'], 104], true, 100],
   ['the old media played on until the plan came', [['planAsked'], 104, ['planArrived', 100, 3600, false]], 104, 104],
+  [
+    'the new media stands at its start and does not play yet',
+    [['planAsked'], ['planArrived', 130, 3600, true], ['mediaCame'], 130],
+    false,
+    130,
+  ],
   ['another cut has the scene elsewhere', [['planAsked'], 104, ['planArrived', 130, 3600, true]], 130, 130],
   [
     'the viewer goes elsewhere before the other cut comes',
@@ -52,6 +58,13 @@ test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
   ],
   ['no plan comes', [['planAsked'], 104, ['planFailed']], undefined, 104],
   ['no plan comes after a seek', [['planAsked'], ['sought', 50, 3600, true], 104, ['planFailed']], 50, 104],
+  [
+    'no plan comes while the media is still on its way to its place',
+    [['hold'], ['mediaRestarted'], 0, ['planAsked'], ['planFailed']],
+    100,
+    100,
+  ],
+  ['it jumps over a hole, and hardly moves there', [['jumped', 110], 110.05], false, 110.05],
   ['a seek first needs a new plan', [['sought', 50, 3600, true], ['planAsked'], 104], true, 50],
 ])('%s', (_what, steps, answer, now) => {
   const media = { position: 0 }

@@ -69,6 +69,8 @@ class VideoHost {
   snap = $state.raw<PlaybackSnapshot>()
   itemId = $state('')
   item = $state.raw<LibraryItemDetail>()
+  /** An episode led here, so this is one too; known before the item is read. */
+  #fromEpisode = $state(false)
   /** Of an item that could not be read, as its download has it. */
   #storedTitle = $state('')
   /** Where it was opened; absent when that is left to the server. */
@@ -84,7 +86,7 @@ class VideoHost {
   ownsSession = $state(false)
 
   readonly title = $derived(this.item?.name ?? this.#storedTitle)
-  readonly episode = $derived(this.item?.kind === 'episode')
+  readonly episode = $derived(this.item ? this.item.kind === 'episode' : this.#fromEpisode)
   readonly kicker = $derived(this.item?.kind === 'episode' ? episodeKicker(this.item) : '')
   /** Absent until the server has said where to start. */
   readonly position = $derived(this.snap?.startKnown ? this.snap.position : this.#startS)
@@ -156,6 +158,7 @@ class VideoHost {
     this.#player = player
     this.itemId = itemId
     this.#startS = startS
+    this.#fromEpisode = move !== undefined
     this.#chain = move?.auto ? this.#chain + 1 : 0
     this.#guarded = move?.suspicious === true
     this.#openedAt = performance.now()
@@ -219,6 +222,7 @@ class VideoHost {
     this.itemId = ''
     this.snap = this.item = this.next = this.previous = this.#startS = undefined
     this.#storedTitle = ''
+    this.#fromEpisode = false
     this.#resetCard()
     setOpenVideo()
     // Before the music goes on, which then takes them over.

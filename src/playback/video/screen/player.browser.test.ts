@@ -7,6 +7,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { hints } from '#core/hints/hints.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { car } from '#core/tv/car.svelte.ts'
 import type { PlaybackSnapshot } from '../../engine/playback.ts'
 import { aPlan } from '../../engine/testing.ts'
@@ -163,6 +164,41 @@ describe('controls', () => {
     drag('lostpointercapture')
     expect(latest().calls).toEqual(['seek 300'])
   })
+})
+
+it('Next keeps the focus on the way from episode to episode, so that a second press does not pause', async () => {
+  const shared = { kind: 'episode', series_id: 'series', season_id: 'season', season_number: 1 }
+  const [first, second, third] = ['film', 'second', 'third'].map((id, i) => ({
+    ...shared,
+    id,
+    name: id,
+    episode_number: i + 1,
+  }))
+  const read = deferred<unknown>()
+  answerApi({
+    'GET /items/film': first,
+    'GET /items/second': () => read.promise,
+    'GET /items/third': third,
+    'GET /items/season/children': { items: [first, second, third] },
+    'GET /me/private': { item_ids: [] },
+    'GET /me/hints': { enabled: false, dismissed: [] },
+  })
+  const screen = await watch()
+  const next = screen.getByRole('button', { name: 'Next episode' })
+  await expect.poll(() => host.next?.id).toBe('second')
+  const button = next.element() as HTMLElement
+  button.focus()
+  button.click()
+  await expect.poll(() => latest().opened?.[0]).toBe('second')
+  await tick()
+  expect(document.activeElement).toBe(button)
+  button.click()
+  expect([host.itemId, latest().calls]).toEqual(['second', []])
+  read.resolve(second)
+  await expect.poll(() => host.next?.id).toBe('third')
+  expect(document.activeElement).toBe(button)
+  button.click()
+  await expect.poll(() => host.itemId).toBe('third')
 })
 
 describe('what is on offer', () => {
