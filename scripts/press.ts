@@ -11,7 +11,7 @@ const { values } = parseArgs({
     device: { type: 'string', default: 'desktop' },
     /** A build that is there already. */
     dist: { type: 'string' },
-    /** Features that are walked at once. */
+    /** Places that are walked at once. */
     workers: { type: 'string', default: '3' },
   },
 })
@@ -27,14 +27,11 @@ const report = (place: string, button: string, what: string) => {
   console.log(`${place}: “${button}” ${what}`)
 }
 try {
-  const walk = async () => {
-    for (let feature = features.shift(); feature; feature = features.shift()) {
-      const wanted = (places[feature] ?? []).filter(({ name }) => !values.place || values.place.includes(name))
-      await pressEverything(wanted, { dist: built.dist, device, report })
-      console.log(`— ${feature}`)
-    }
+  for (const feature of features) {
+    const wanted = (places[feature] ?? []).filter(({ name }) => !values.place || values.place.includes(name))
+    const walked = (place: string) => console.log(`— ${place}`)
+    await pressEverything(wanted, { dist: built.dist, device, workers: Number(values.workers), report, walked })
   }
-  await Promise.all(Array.from({ length: Number(values.workers) }, walk))
 } finally {
   await built.remove()
 }

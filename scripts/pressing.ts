@@ -5,14 +5,21 @@ import { type House, openHouse, type Visitor } from './visit.ts'
 export interface PressOptions {
   dist: string
   device: NonNullable<Visitor['device']>
+  /** How many places are walked at once. */
+  workers: number
   /** Told of everything that a press must not do. */
   report: (place: string, button: string, what: string) => void
+  /** Told of each place that is through. */
+  walked: (place: string) => void
 }
+
+/** What is not there by then cannot be pressed; with the usual time-out a few such buttons take longer than all others. */
+const PATIENCE_MS = 8000
 
 /** Between the two halves of a double click, or two impatient presses of OK. */
 const PAUSE_MS = 180
 
-/** What can be pressed in the uppermost dialog, else on the screen. Each is marked with its place. */
+/** What can be pressed in the uppermost dialog, else on the screen. Each is marked with its place, and has a heading. */
 const buttonsOf = (page: Page) =>
   page.evaluate(() => {
     const scope =
@@ -21,7 +28,8 @@ const buttonsOf = (page: Page) =>
       button.dataset.at = `${at}`
       const name = (button.ariaLabel || button.innerText).trim().replace(/\s+/g, ' ').slice(0, 60)
       const usable = !button.disabled && button.ariaDisabled !== 'true' && button.checkVisibility()
-      return usable ? [{ at, name }] : []
+      const under = button.closest('dialog, section, form')?.querySelector('h1, h2, h3, legend')?.textContent ?? ''
+      return usable ? [{ at, name, under }] : []
     })
   })
 
@@ -52,15 +60,27 @@ async function pressTwice(page: Page, at: number, device: PressOptions['device']
  * Presses every button of the places once by key and twice in a row, each time on a server that knows of no other
  * press, and reports an error of the page, a focus on its body, and a change that only the second press made.
  */
-export async function pressEverything(places: Place[], { dist, device, report }: PressOptions): Promise<void> {
+export async function pressEverything(places: Place[], { workers, ...options }: PressOptions): Promise<void> {
+  const left = [...places]
+  const pressed = new Set<string>()
+  await Promise.all(Array.from({ length: workers }, () => walk(left, pressed, options)))
+}
+
+/** Takes place after place from those that are left, and leaves out what another walk has pressed. */
+async function walk(
+  left: Place[],
+  pressed: Set<string>,
+  { dist, device, report, walked }: Omit<PressOptions, 'workers'>,
+): Promise<void> {
   let house: House | undefined
   let way: ReturnType<typeof tour> | undefined
-  const pressed = new Set<string>()
 
   async function goTo(place: Place) {
     house ??= await openHouse({ dist })
     way ??= tour(house, { device })
-    return way.goTo(place)
+    const arrived = await way.goTo(place)
+    arrived.page.setDefaultTimeout(PATIENCE_MS)
+    return arrived
   }
   async function startAfresh() {
     await house?.close()
@@ -96,28 +116,30 @@ export async function pressEverything(places: Place[], { dist, device, report }:
     return changes
   }
 
-  for (const place of places) {
+  for (let place = left.shift(); place; place = left.shift()) {
+    const here = place
     const { page } = await goTo(place)
     for (const button of await buttonsOf(page)) {
-      // The rows of a list are alike.
-      const kind = `${place.open ? place.name : ''}${button.name.replace(/“.*”|\d+/g, '#')}`
+      // The rows of a list are alike, and what stands around the places of a feature is the same at each.
+      const kind = `${button.under}: ${button.name}`.replace(/“.*”|\d+/g, '#')
       if (pressed.has(kind)) continue
       pressed.add(kind)
       const tryIt = async () => {
-        const once = await press(place, button, false)
-        const twice = await press(place, button, true)
+        const once = await press(here, button, false)
+        const twice = await press(here, button, true)
         // Ids differ from server to server, so the changes are counted.
-        if (twice.size > once.size) report(place.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
+        if (twice.size > once.size) report(here.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
       }
       // The server may have had enough of the same visitor.
       const again = () => startAfresh().then(tryIt)
       await tryIt()
         .catch(again)
         .catch((error) => {
-          report(place.name, button.name, `could not be tried: ${`${error}`.split('\n')[0]}`)
+          report(here.name, button.name, `could not be tried: ${`${error}`.split('\n')[0]}`)
           return startAfresh()
         })
     }
+    walked(here.name)
   }
   await house?.close()
 }

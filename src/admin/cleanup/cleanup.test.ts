@@ -46,6 +46,8 @@ describe('the selection', () => {
 
   test('a protected title needs the override, to get in and to stay', () => {
     expect(toggleTitle(new Map(), 'low_rating', guarded, false).size).toBe(0)
+    const guardedSeries = { ...series, protected: true }
+    expect([false, true].map((on) => toggleSeasonPick(new Map(), guardedSeries, 3, on).size)).toEqual([0, 1])
     const selection = toggleTitle(new Map([['f', null]]), 'low_rating', guarded, true)
     expect(selectionItems([guarded, film], selection)).toEqual([{ item_id: 'g' }, { item_id: 'f' }])
     expect([...pruneSelection(selection, [film, guarded], false).keys()]).toEqual(['f'])

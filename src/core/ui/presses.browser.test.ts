@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 
 const pressed = vi.fn()
@@ -32,27 +32,45 @@ test('the second half of a double click misses the row that moved up, and a late
   expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
 })
 
-test('so does the second half of a double tap, which phones call a first one', () => {
-  rows(['a', 'b', 'c'])
-  const { x, y } = button('Remove a')?.getBoundingClientRect() ?? { x: 0, y: 0 }
-  const place = { bubbles: true, clientX: x + 2, clientY: y + 2 }
+describe('of taps', () => {
   const start = performance.now() + 1000
-  const tap = (ms: number, pointerType = 'touch') => {
+  /** What a finger or a mouse hits there at that moment. */
+  function tapAt({ left, top }: DOMRect, ms: number, detail = 1, pointerType = 'touch') {
+    const place = { bubbles: true, clientX: left + 2, clientY: top + 2 }
     for (const event of [
       new PointerEvent('pointerdown', { ...place, pointerType }),
-      new MouseEvent('click', { ...place, detail: 1 }),
+      new MouseEvent('click', { ...place, detail }),
     ])
       document
         .elementFromPoint(place.clientX, place.clientY)
         ?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + ms }))
   }
-  for (const ms of [0, 300, 600]) tap(ms)
-  expect(pressed.mock.calls).toEqual([['Remove a']])
-  tap(1100)
-  expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
-  // A mouse counts its clicks itself.
-  tap(1200, 'mouse')
-  expect(pressed).toHaveBeenCalledTimes(3)
+
+  test('the second one misses the row that moved up, though the phone calls it a first one', () => {
+    rows(['a', 'b', 'c'])
+    const place = (button('Remove a') as Element).getBoundingClientRect()
+    for (const ms of [0, 500, 1000]) tapAt(place, ms)
+    expect(pressed.mock.calls).toEqual([['Remove a']])
+    tapAt(place, 1700)
+    expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
+    // A mouse counts its clicks itself.
+    tapAt(place, 1800, 1, 'mouse')
+    expect(pressed).toHaveBeenCalledTimes(3)
+  })
+
+  test('two on one switch are one, but it can soon be tapped off again, though the phone calls that a second one', () => {
+    document.body.innerHTML = '<button>Next episode</button>'
+    const place = (button('Next episode') as Element).getBoundingClientRect()
+    button('Next episode')?.addEventListener('click', pressed)
+    for (const [ms, detail, count] of [
+      [3000, 1, 1],
+      [3200, 2, 1],
+      [3550, 2, 2],
+    ] as const) {
+      tapAt(place, ms, detail)
+      expect(pressed).toHaveBeenCalledTimes(count)
+    }
+  })
 })
 
 test('the second half of a double click leaves the focus to what the first has opened', async () => {

@@ -8,12 +8,17 @@ const FAST = '[data-fast]'
 
 /** So soon nobody presses the same control again on purpose. */
 const DOUBLE_MS = 250
-/** A hasty finger is slower than a key, and hits the same spot: two controls lie further apart. */
-const DOUBLE_TAP = { ms: 400, px: 24 }
+/**
+ * A double tap hits one spot: two controls lie further apart. What a control has brought under the finger waits
+ * longer, since nobody has read it yet, while a switch may soon be tapped off again.
+ */
+const DOUBLE_TAP = { ms: 300, otherMs: 600, px: 24 }
+
+const controlAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null)
 
 const isSingle = (target: EventTarget | null): boolean => {
-  const control = target instanceof Element && target.closest(CONTROL)
-  return !!control && !target.matches(TYPED) && !control.closest(FAST)
+  const control = controlAt(target)
+  return !!control && !(target as Element).matches(TYPED) && !control.closest(FAST)
 }
 
 function swallow(event: Event): void {
@@ -29,24 +34,27 @@ export function watchPresses(): void {
   let pressed: EventTarget | null = null
   let pressedAt = 0
   const capture = { capture: true }
-  /** Phones call every tap the first one. */
-  let tappedAgain = false
+  /** Phones count taps each in their own way, and begin anew with another control. Absent for a mouse. */
+  let tappedAgain: boolean | undefined
+  let tapped: Element | null = null
   let last = { at: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
-  const isSecond = ({ detail, target }: MouseEvent) => (detail > 1 || (detail === 1 && tappedAgain)) && isSingle(target)
+  // What a key or a script clicks has no count.
+  const isAgain = ({ detail }: MouseEvent) => detail > 0 && (tappedAgain ?? detail > 1)
+  const isSecond = (event: MouseEvent) => isAgain(event) && isSingle(event.target)
   addEventListener(
     'pointerdown',
-    ({ pointerType, timeStamp, clientX, clientY }) => {
-      tappedAgain =
-        pointerType === 'touch' &&
-        timeStamp - last.at < DOUBLE_TAP.ms &&
-        Math.hypot(clientX - last.x, clientY - last.y) < DOUBLE_TAP.px
+    ({ target, pointerType, timeStamp, clientX, clientY }) => {
+      const control = controlAt(target)
+      const isNear = Math.hypot(clientX - last.x, clientY - last.y) < DOUBLE_TAP.px
+      const isSoon = timeStamp - last.at < (tapped && control !== tapped ? DOUBLE_TAP.otherMs : DOUBLE_TAP.ms)
+      tappedAgain = pointerType === 'touch' ? isNear && isSoon : undefined
+      if (!tappedAgain) tapped = control
     },
     capture,
   )
   addEventListener(
     'click',
     (event) => {
-      // What a key or a script clicks has no place.
       if (event.detail > 0) last = { at: event.timeStamp, x: event.clientX, y: event.clientY }
       if (isSecond(event)) swallow(event)
     },
@@ -57,7 +65,7 @@ export function watchPresses(): void {
   addEventListener(
     'mousedown',
     (event) => {
-      if (event.detail === 1 && !tappedAgain) beganOnControl = isSingle(event.target)
+      if (!isAgain(event)) beganOnControl = isSingle(event.target)
       else if (beganOnControl || isSecond(event)) event.preventDefault()
     },
     capture,
