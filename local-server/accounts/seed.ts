@@ -188,7 +188,12 @@ export async function seedAccounts(household: Household): Promise<Person[]> {
         ...(password && { password: await keepSecret(password) }),
         profiles: await Promise.all(
           profiles.map(async ({ pin, ...profile }) =>
-            newProfile({ id: lastingId(email + profile.name), ...profile, ...(pin && { pin: await keepSecret(pin) }) }),
+            newProfile({
+              id: lastingId(email + profile.name),
+              has_past: true,
+              ...profile,
+              ...(pin && { pin: await keepSecret(pin) }),
+            }),
           ),
         ),
       }),

@@ -23,6 +23,8 @@ export interface ProfileState {
   privacy: ProfilePrivacy
   sub_style?: unknown
   hints: HintSettings
+  /** Of the sample household: it has watched, searched and kept lists before the server started. */
+  has_past?: boolean
 }
 
 export interface DeviceState {

@@ -119,7 +119,7 @@ const playing: Record<string, string> = {
   Tom: 'greyfriars-lane-s1e03',
 }
 
-/** A profile with a past: titles begun, series half watched, lists and searches. */
+/** The sample household has a past: titles begun, series half watched, lists and searches. Others begin empty. */
 export function createViewer(
   profile: ProfileState,
   titles: Entry[],
@@ -135,6 +135,7 @@ export function createViewer(
     private: new Set(),
     searches: [],
   }
+  if (!profile.has_past) return { ...viewer, inbox: [] }
   const films = random.some(
     titles.filter(({ item }) => item.kind === 'film'),
     70,

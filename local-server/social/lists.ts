@@ -29,7 +29,7 @@ export function createLists(library: Library) {
     const known = byOwner.get(owner)
     if (known) return known
     const titles = library.listTitles().filter((entry) => mayOpen(person, entry))
-    const made = sampleLists(owner.name, titles).map((list) => ({ ...list, owner }))
+    const made = owner.has_past ? sampleLists(owner.name, titles).map((list) => ({ ...list, owner })) : []
     byOwner.set(owner, made)
     return made
   }

@@ -10,6 +10,7 @@ export { focusIsLost } from './lost-focus.ts'
  *   its control has gone, alone or with its row    nothing to call, `lost-focus.ts` watches the page
  *   its control is disabled while it works         `holdFocus`, which `Attempt` calls
  *   a question or a form has taken its place       `inPlace`, which `Confirm` brings along
+ *   a question has opened in a sheet of its own    `Sheet`, which begins at `data-harmless`
  *   a form has opened elsewhere, and closes        `rememberFocus`
  *   one control has taken its place                `takeFocus`
  *   more rows came, and "Show more" went           `focusWhatCame`

@@ -188,12 +188,13 @@ test('who comes back finds the list as it was left, and what has become of it; a
   await expect.element((await open()).getByText('Tide').last()).toBeVisible()
 })
 
-test("a title stands once among a person's credits, with the first role", async () => {
+test("a title stands once among a person's credits, with the first role; a birthday that is none is left out", async () => {
   const credit = (n: number, role: string) => ({ title: card(n), role })
   answerApi({
     'GET /discover/person/p': {
       name: 'Ada',
       department: 'Directing',
+      birthday: '1950-00-00',
       deathday: '2020-01-02',
       credits: [credit(1, 'Director'), credit(1, 'Herself')],
       next_cursor: 'b',

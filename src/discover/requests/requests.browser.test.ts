@@ -224,3 +224,20 @@ test('rules are saved within the whole share, and "Saved" never stands beside wh
   await screen.getByRole('switch').click()
   await expect.element(screen.getByText('Saved')).not.toBeInTheDocument()
 })
+
+test('rules that are not saved yet outlive a look at another tab', async () => {
+  const rule = { allowed: true, approval: 'auto' }
+  const share = { requests: { films: rule, series: rule, uhd: rule, music: rule, manage: false } }
+  vi.spyOn(session, 'admin', 'get').mockReturnValue(true)
+  const screen = await open('?tab=members', {
+    'GET /admin/users?limit=100': { items: [{ id: 'o', email: 'olga@example.org', role: 'member', share }] },
+    [MINE]: { items: [] },
+  })
+  const films = () =>
+    screen.getByRole('radiogroup', { name: 'Films', exact: true }).getByRole('radio', { name: 'Not allowed' })
+  await films().click()
+  await screen.getByText('Mine', { exact: true }).click()
+  await expect.element(films()).not.toBeInTheDocument()
+  await screen.getByText('Members', { exact: true }).click()
+  await expect.element(films()).toBeChecked()
+})

@@ -76,6 +76,18 @@ test('two rows stand first, the others follow, and then the page has settled', a
   expect(container.querySelector('section .card')?.getAttribute('href')).toBe('/play/Embers')
 })
 
+test('a title that leaves on a day that is none still stands among the others', async () => {
+  const leaving = (title: string, delete_at: string) => ({ item_id: title, kind: 'movie', title, delete_at })
+  answerApi({
+    [ROWS]: { rows: [row('new_films', [entry('Orchard')])] },
+    'GET /leaving-soon': { items: [leaving('Gone', '2026-03-12T12:00:00Z'), leaving('Odd', '2026-00-00')] },
+  })
+  const { getByRole } = await open()
+  const soon = getByRole('region', { name: 'Leaving soon' })
+  await expect.element(soon).toHaveTextContent(/Gone\s*Leaves on Mar 12, 2026/)
+  await expect.element(soon).toHaveTextContent(/Odd$/)
+})
+
 test('a failed load says so and can be repeated; an empty home shows where to begin', async () => {
   let answer: unknown = refusal(500, 'internal')
   answerApi({ [ROWS]: () => answer })

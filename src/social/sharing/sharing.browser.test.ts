@@ -188,6 +188,8 @@ test('the focus outlives the last folder and a revoked invite', async () => {
 test('a closed account moves to the end with the focus, and the own one cannot be closed', async () => {
   const screen = await open('admin', { 'POST /admin/users/bob/suspend': undefined })
   await screen.press('Close access for bob')
+  // A second press of the same key closes nobody's access.
+  await expect.element(screen.button('Keep access')).toHaveFocus()
   await screen.press('Close access')
   await expect.element(screen.button('Restore access for bob')).toHaveFocus()
   expect(screen.people()).toEqual(['me', 'eve', 'bob'])
