@@ -157,6 +157,8 @@ describe.each(['android', 'macos'] as const)('in the %s app', (kind) => {
     await button(page, 'Import from folder').click()
     await page.getByText('1 item imported.').waitFor()
     expect(shell.drive.paths).toHaveLength(1)
+    await page.goto('admin')
+    await page.getByTestId('offline-item').waitFor()
     await page.getByRole('link', { name: 'Home' }).first().click()
     await page.getByTestId('offline-item').click()
     await plays(page)

@@ -443,6 +443,24 @@ describe('a deletion', () => {
     await other.refresh()
     expect(other.all).toEqual([])
   })
+
+  test('outlives the tab that asked for it, and hides the film from every other', async () => {
+    const { offline, sent, downloaded } = await setUp()
+    await downloaded()
+    const copy = await offline.local('f')
+    const other = await openPage(sent)
+    await other.remove('f')
+    other.close()
+
+    expect((await openPage(sent)).all).toEqual([])
+    await offline.refresh()
+    expect(offline.all).toEqual([])
+    expect(await (await fetch(copy?.url ?? '')).blob().then(bytesOf)).toEqual(FILM)
+    const stored = async () => downloadsTable(await openOfflineDb(indexedDB)).all()
+    expect(await stored()).toHaveLength(1)
+    copy?.release()
+    await expect.poll(stored).toEqual([])
+  })
 })
 
 describe('what was watched', () => {

@@ -1,5 +1,6 @@
 import type { Component } from 'svelte'
 import type { Route } from '../app/routes.ts'
+import { shellLink } from '../platform/native-shell.ts'
 import { features, type ScreenLoader } from './features.ts'
 
 /** A screen that does not look at its route. */
@@ -21,6 +22,8 @@ const loadHome: ScreenLoader = () => {
 
 export function screenLoader(routeId: Route['id']): ScreenLoader {
   if (routeId === 'home') return loadHome
+  // There is nothing to administer, whatever address was kept.
+  if (shellLink.alone && routeId.startsWith('admin')) return () => import('./Offline.svelte')
   if (routeId === 'notFound' || routeId === 'setup' || routeId === 'setupStep') return notFound
   return features.screens[routeId]
 }

@@ -122,7 +122,6 @@ export class Arrivals {
   async #create(fields: NewDownload, download: OfflineDownload): Promise<void> {
     const { store, held } = this.#stock
     const draft = store.draft(fields)
-    held.leaving.delete(draft.key)
     const record = await store.create(withFields(draft, withJob(draft, download) ?? {}))
     held.show(record.key, record)
   }

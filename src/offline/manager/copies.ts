@@ -1,7 +1,7 @@
 import { logRejection } from '#core/plain/log-rejection.ts'
 import type { StorageAdapter } from '#core/platform/storage/contract.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
-import { holdFile, isFileHeld, onceFileIsFree } from '#core/platform/storage/locks.ts'
+import { holdFile } from '#core/platform/storage/locks.ts'
 import type { DownloadRecord, LocalPlayback } from '../records.ts'
 import type { Stock } from './holdings.svelte.ts'
 import type { Transfers } from './transfers.ts'
@@ -66,21 +66,11 @@ export class Copies {
     return { download, url, subtitleUrls, release }
   }
 
-  /** Out of sight at once. What some tab still plays is taken away after that. */
   async remove(key: string): Promise<void> {
-    const { store, held, refresh } = this.#stock
-    const { file = key } = held.byKey(key) ?? {}
+    const { store, held } = this.#stock
     this.#doomed.delete(key)
     await this.#transfers.stopTransfer(key)
-    if (await isFileHeld(file)) {
-      held.leaving.add(key)
-      const removed = onceFileIsFree(file, async () => {
-        // It may have been asked for again.
-        if (held.leaving.has(key)) await store.remove(key)
-        held.leaving.delete(key)
-      })
-      logRejection(removed.then(refresh))
-    } else await store.remove(key)
+    await store.remove(key)
     held.show(key, undefined)
   }
 
@@ -94,6 +84,8 @@ export class Copies {
     const left = (this.#playing.get(key) ?? 1) - 1
     if (left > 0) return void this.#playing.set(key, left)
     this.#playing.delete(key)
-    if (this.#doomed.has(key)) logRejection(this.remove(key).then(this.#stock.refresh))
+    const removed = this.#doomed.has(key) ? this.remove(key) : Promise.resolve()
+    // Reading anew also takes away what another tab has deleted meanwhile.
+    logRejection(removed.then(this.#stock.refresh))
   }
 }

@@ -18,8 +18,6 @@ export class Holdings {
   /** The transfers that run in this page, by the record's key. */
   live = $state.raw<Readonly<Record<string, DownloadProgress>>>({})
   usage = $state.raw<StorageUsage>({ stored: 0, pending: 0, usage: 0, quota: 0 })
-  /** Deleted here, but played to the end somewhere: the keys of records that nobody is shown any more. */
-  readonly leaving = new Set<string>()
   /** Operations in the outbox, of every profile. */
   waiting = $state(0)
 
@@ -52,9 +50,7 @@ export class Holdings {
 
   showAll(records: readonly DownloadRecord[]): void {
     const shown = new Map(this.all.map((record) => [record.key, record]))
-    this.all = records
-      .filter(({ key }) => !this.leaving.has(key))
-      .map((record) => keepPoster(record, shown.get(record.key)))
+    this.all = records.map((record) => keepPoster(record, shown.get(record.key)))
   }
 
   /** Shows a record as it is stored now; without one, that it is gone. */

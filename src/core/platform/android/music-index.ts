@@ -20,8 +20,8 @@ export interface MusicIndexTrack {
   contentType: string
 }
 
-const isMusic = ({ state, kind, contentType }: DownloadRecord) =>
-  state === 'ready' && (kind === 'track' || contentType.startsWith('audio/'))
+const isMusic = ({ state, deleted, kind, contentType }: DownloadRecord) =>
+  state === 'ready' && !deleted && (kind === 'track' || contentType.startsWith('audio/'))
 
 function trackOf(record: DownloadRecord): MusicIndexTrack {
   const { key, itemId, title = '', artist, album, discNumber, trackNumber, durationS, location, contentType } = record

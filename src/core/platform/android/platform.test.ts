@@ -82,6 +82,7 @@ test('the music index is sent once for writes close together, when it differs, a
   expect(await sent()).toEqual([2])
   await create({ itemId: 'film', state: 'ready' })
   await create({ itemId: 'coming', kind: 'track' })
+  await create({ itemId: 'deleted', state: 'ready', kind: 'track', deleted: true })
   expect(await sent()).toEqual([2])
 
   host.refuse('OrvanStorage.setMusicIndex', 'EIO')

@@ -28,12 +28,6 @@ export function holdFile(file: string): () => void {
   return letGo
 }
 
-/** Whether some tab plays it now. */
-export async function isFileHeld(file: string): Promise<boolean> {
-  const held = (await locks()?.query())?.held ?? []
-  return held.some(({ name }) => name === PLAYING + file)
-}
-
-/** Takes a file away once no tab plays it any more. */
-export const onceFileIsFree = async (file: string, remove: () => Promise<void>): Promise<void> =>
-  locks()?.request(PLAYING + file, remove) ?? remove()
+/** Takes a file away, unless some tab plays it now. */
+export const unlessPlayed = async (file: string, remove: () => Promise<void>): Promise<void> =>
+  locks()?.request(PLAYING + file, { ifAvailable: true }, (lock) => (lock ? remove() : undefined)) ?? remove()

@@ -24,6 +24,8 @@ export interface DownloadRecord {
   job?: { state: 'queued' | 'preparing' | 'ready' | 'failed'; progress: number }
   createdAt: number
   updatedAt: number
+  /** By the user, while some tab plays it: only the store still sees it, and takes it away after that. */
+  deleted?: true
 
   /** The server knows of it; false for an import until it was told. */
   registered: boolean

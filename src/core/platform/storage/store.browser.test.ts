@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { deferred } from '../../testing/deferred.ts'
+import { writeFile } from '../browser/handles.ts'
 import { cacheParts, idbParts, opfsParts } from '../browser/parts.ts'
 import { bytesOf } from './bytes.ts'
 import type { PartStore } from './contract.ts'
@@ -140,12 +141,14 @@ test('room is promised to a download before the server tells its size', async ()
   expect(await store.usage()).toMatchObject({ stored: FILM.length, pending: 0 })
 })
 
-test('a deletion that is cut short leaves nothing that looks ready', async () => {
-  const { store, parts, run } = await setUp()
+test('a deletion that is cut short leaves nothing that looks ready, and is ended by the next page', async () => {
+  const { store, parts, downloads, run } = await setUp()
   await run()
   vi.spyOn(parts, 'remove').mockRejectedValueOnce(new Error('the page has closed'))
   await expect(store.remove(key)).rejects.toThrow()
-  expect(await store.get(key)).toMatchObject({ state: 'paused', parts: 0, bytesDone: 0 })
+  expect([await store.get(key), (await parts.read(key, 0))?.size]).toEqual([undefined, PART])
+  expect(await store.list()).toEqual([])
+  expect([await downloads.get(key), await parts.read(key, 0)]).toEqual([undefined, undefined])
 })
 
 test('an expired address is the caller’s to replace', async () => {
@@ -177,6 +180,18 @@ test('a line that falls silent is given up', async () => {
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('a transfer clears away what a crash has left of a part', async () => {
+  const { run } = await setUp([{ stopAt: PART }])
+  await run()
+  const top = await (await navigator.storage.getDirectory()).getDirectoryHandle('orvan-offline')
+  const folder = (await top.values().next()).value as FileSystemDirectoryHandle
+  await writeFile(folder, '00001.part.left', new Blob(['half']))
+  await run()
+  const names: string[] = []
+  for await (const name of folder.keys()) names.push(name)
+  expect(names.sort()).toEqual(['00000.part', '00001.part', '00002.part', '00003.part'])
 })
 
 test('a record that counts a part which is gone starts anew, not as a file with a hole', async () => {

@@ -2,7 +2,7 @@ import { feedBlob } from './bytes.ts'
 import { type Change, changeDownload, type Fields, withFields } from './change.ts'
 import type { Downloader, PartStore, StorageAdapter, StorageQuota, Table } from './contract.ts'
 import { EvictedError, ignore } from './errors.ts'
-import { lockedKeys, unlessLocked } from './locks.ts'
+import { lockedKeys, unlessLocked, unlessPlayed } from './locks.ts'
 import { BROWSER_LOCATION, type DownloadRecord, downloadKey, isPausedByUser, withDownloadDefaults } from './records.ts'
 import { Sha256 } from './sha256.ts'
 import { type FetchFile, Transfer, type TransferOptions } from './transfer.ts'
@@ -41,13 +41,16 @@ export class OfflineStore {
     this.#partSize = options.partSize ?? BROWSER_PART_SIZE
   }
 
+  /** Also ends the deletions that had to wait for a player, or were cut short. */
   async list(): Promise<DownloadRecord[]> {
-    return (await this.#options.downloads.all()).map((record) => this.#shown(record))
+    const records = await this.#options.downloads.all()
+    for (const record of records) if (record.deleted) await this.#takeAway(record).catch(ignore)
+    return records.filter(({ deleted }) => !deleted).map((record) => this.#shown(record))
   }
 
   async get(key: string): Promise<DownloadRecord | undefined> {
     const record = await this.#options.downloads.get(key)
-    return record && this.#shown(record)
+    return record && !record.deleted ? this.#shown(record) : undefined
   }
 
   /** Gives the server's id to the records made before it was known. */
@@ -88,12 +91,12 @@ export class OfflineStore {
   async update(key: string, change: Change): Promise<DownloadRecord | undefined> {
     let fields: Fields | undefined
     const noted: Change = (stored) => {
-      fields = typeof change === 'function' ? change(this.#shown(stored)) : change
+      if (!stored.deleted) fields = typeof change === 'function' ? change(this.#shown(stored)) : change
       return fields
     }
     const record = await changeDownload(this.#options.downloads, key, noted, this.#now)
     if (fields?.state) this.#unsaved.delete(key)
-    return record && this.#shown(record)
+    return record && !record.deleted ? this.#shown(record) : undefined
   }
 
   /** Shows a download as paused for lack of space, until its record can be given another state. */
@@ -101,10 +104,13 @@ export class OfflineStore {
     this.#unsaved.add(key)
   }
 
-  /** A record that somebody else made meanwhile stays, and is the answer. */
+  /** A record that somebody else made meanwhile stays, and is the answer; so does a whole one that was to go. */
   async create(fields: NewDownload): Promise<DownloadRecord> {
     const draft = this.draft(fields)
-    const record = await this.#options.downloads.update(draft.key, (stored) => (stored ? undefined : draft))
+    const record = await this.#options.downloads.update(draft.key, (stored) => {
+      if (!stored?.deleted) return stored ? undefined : draft
+      return stored.state === 'ready' ? withFields(stored, { deleted: undefined }) : draft
+    })
     return this.#shown(record ?? draft)
   }
 
@@ -121,13 +127,28 @@ export class OfflineStore {
     return withFields(defaults, fields)
   }
 
+  /** Out of sight of every tab at once; what one of them plays is taken away after that. */
   async remove(key: string): Promise<void> {
-    // Said first, so that a crash in between leaves nothing that looks ready; a full disk must not prevent it, though.
-    const emptied = { state: 'paused', reason: 'user', parts: 0, bytesDone: 0, hash: undefined } as const
-    const record = await this.update(key, emptied).catch(() => this.get(key))
-    await (record ? this.removeParts(record) : this.#options.parts.remove(key))
-    await this.#options.downloads.delete(key)
+    const { downloads, parts } = this.#options
+    // A disk so full that it takes no mark must not prevent it.
+    const record = await changeDownload(downloads, key, { deleted: true }, this.#now).catch(() => this.get(key))
+    await (record ? this.#takeAway(record) : parts.remove(key))
     this.#unsaved.delete(key)
+  }
+
+  async #takeAway(record: DownloadRecord): Promise<void> {
+    const { downloads } = this.#options
+    const { key, file, deleted } = withDownloadDefaults(record)
+    const take = async () => {
+      // Asked for again, it stays; but nothing may bring back a file that is half gone.
+      const going = await changeDownload(downloads, key, (stored) => stored.deleted && { state: 'paused' }).catch(
+        ignore,
+      )
+      if (deleted && going && !going.deleted) return
+      await this.removeParts(record)
+      await downloads.delete(key)
+    }
+    await (deleted ? unlessPlayed(file, take) : take())
   }
 
   /** Who has just listed the records passes them: with their posters they are dear to read. */
