@@ -8,6 +8,7 @@ export const plain = (load: () => Promise<{ default: Component }>): ScreenLoader
 
 const notFound = plain(() => import('./NotFound.svelte'))
 export const adultsOnly = plain(() => import('./AdultsOnly.svelte'))
+const offline: ScreenLoader = () => import('./Offline.svelte')
 
 let home: ReturnType<ScreenLoader> | undefined
 
@@ -23,7 +24,7 @@ const loadHome: ScreenLoader = () => {
 export function screenLoader(routeId: Route['id']): ScreenLoader {
   if (routeId === 'home') return loadHome
   // There is nothing to administer, whatever address was kept.
-  if (shellLink.alone && routeId.startsWith('admin')) return () => import('./Offline.svelte')
+  if (shellLink.alone && routeId.startsWith('admin')) return offline
   if (routeId === 'notFound' || routeId === 'setup' || routeId === 'setupStep') return notFound
   return features.screens[routeId]
 }
