@@ -17,11 +17,16 @@ function focusTile(key: unknown): boolean {
 /** A finger or a mouse has no use for the focus. */
 export const isByKeyboard = (): boolean => device.tv || focusedTile()?.matches(':focus-visible') === true
 
+let arrivals = 0
+
 /** Puts the focus on the tile that opened the title one comes back from; a remote else starts at the first one. */
 export async function focusOnArrival(first: string, opened: unknown): Promise<void> {
+  const own = ++arrivals
   // The grid draws the tile once it knows where it is.
   for (let attempt = 0; attempt < (opened ? 20 : 1); attempt++) {
     await new Promise(requestAnimationFrame)
+    // Somebody has gone on before the first picture was drawn.
+    if (own !== arrivals) return
     if (focus.current?.group === 'mini' || focusedTile() || (opened && focusTile(opened))) return
   }
   if (device.tv) focusTile(first)

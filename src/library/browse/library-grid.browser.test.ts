@@ -1,3 +1,4 @@
+import { tick } from 'svelte'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
@@ -215,7 +216,20 @@ test('a filter that could not be applied stays in reach, and the next try leads 
   await expect.poll(() => document.activeElement).toBe(container.querySelector('[data-id=b]') ?? undefined)
 })
 
-test('a remote comes back to the tile that led away, whatever was opened from there', async () => {
+test.each([
+  ['', false],
+  [' and however late the picture is drawn', true],
+])('a remote comes back to the tile that led away, whatever was opened from there%s', async (_, late) => {
+  const frames = new Map<number, FrameRequestCallback>()
+  const frame = vi.spyOn(globalThis, 'requestAnimationFrame')
+  if (late) {
+    let id = 0
+    frame.mockImplementation((run) => {
+      frames.set(--id, run)
+      return id
+    })
+    vi.spyOn(globalThis, 'cancelAnimationFrame').mockImplementation((each) => void frames.delete(each))
+  }
   useEngine(engine)
   const layout: { tv: boolean } = device
   layout.tv = true
@@ -230,5 +244,9 @@ test('a remote comes back to the tile that led away, whatever was opened from th
   await vi.waitFor(() => expect(names()).toEqual(['Series']))
   markFromTile('elsewhere')
   history.back()
+  await vi.waitFor(() => expect(names()).toContain('film 2'))
+  await tick()
+  frame.mockRestore()
+  for (const run of frames.values()) run(performance.now())
   await vi.waitFor(() => expect(document.activeElement).toBe(container.querySelector('[data-id="film 2"]')))
 })
