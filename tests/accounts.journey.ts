@@ -163,3 +163,17 @@ describe('mailed links', () => {
     expect(page.url()).not.toContain('gone')
   })
 })
+
+it('Back from the account finds the settings as they were left', async ({ visit }) => {
+  const page = await visit({ as: 'daniel@orvan.test', device: 'phone' })
+  await page.goto('settings')
+  const account = page.locator('main a[href$="/settings/account"]')
+  // The longest group, which is read from the server.
+  const kinds = page.locator('main .kinds')
+  await Promise.all([account, kinds].map((each) => each.waitFor()))
+  await account.click()
+  await page.waitForURL(/settings\/account$/)
+  await page.goBack()
+  await kinds.waitFor()
+  await expect.poll(async () => (await account.boundingBox())?.y).toBeGreaterThan(0)
+})

@@ -39,10 +39,35 @@ function focusLink(href: string, row: number): boolean {
   return link !== undefined
 }
 
-async function returnTo({ scrollY, snapshot: { turned, focused, link, row } }: RememberedScreen<Place>) {
+/** What the server has yet to send may make the page long enough only later. Who does anything meanwhile has gone on. */
+function scrollBack(top: number, leaving: AbortSignal): void {
+  const page = document.documentElement
+  const reached = () => page.scrollHeight - page.clientHeight >= top
+  scrollTo(0, top)
+  if (reached()) return
+  const growth = new ResizeObserver(() => {
+    if (!reached()) return
+    scrollTo(0, top)
+    growth.disconnect()
+  })
+  growth.observe(document.body)
+  const stop = () => growth.disconnect()
+  for (const sign of ['pointerdown', 'wheel', 'keydown']) {
+    addEventListener(sign, stop, { capture: true, once: true, passive: true })
+  }
+  leaving.addEventListener('abort', stop)
+}
+
+async function returnTo(
+  { scrollY, snapshot: { turned, focused, link, row } }: RememberedScreen<Place>,
+  leaving: AbortSignal,
+) {
   await tick()
+  if (leaving.aborted) return
   for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
-  scrollTo(0, scrollY)
+  // A remote's focus brings itself into view.
+  if (focused) scrollTo(0, scrollY)
+  else scrollBack(scrollY, leaving)
   const goOn = () => (focused ? focus.focusItem(focused) : !link || focusLink(link, row))
   if (goOn()) return
   if (focused) focusLastCard(strips()[row])
@@ -62,8 +87,8 @@ async function returnTo({ scrollY, snapshot: { turned, focused, link, row } }: R
 export function keepPlace(come?: Promise<unknown>): boolean {
   const left = leftHere()
   onMount(() => {
-    let open = true
-    if (left) void Promise.resolve(come).then(() => (open ? returnTo(left) : undefined))
+    const leaving = new AbortController()
+    if (left) void Promise.resolve(come).then(() => returnTo(left, leaving.signal))
     const forget = router.onLeave(() => {
       const place: Place = {
         search: router.search,
@@ -76,7 +101,7 @@ export function keepPlace(come?: Promise<unknown>): boolean {
       rememberScreen(router.path, place, scrollY)
     })
     return () => {
-      open = false
+      leaving.abort()
       forget()
     }
   })
