@@ -15,6 +15,20 @@ const mailTo = (house: House, address: string) => {
 /** Mails name paths below the server's address; the application lies deeper. */
 const linkIn = (house: House, address: string) => (mailTo(house, address).path ?? '').slice(1)
 
+it('Back from the account finds the settings as they were left', async ({ visit }) => {
+  const page = await visit({ as: 'daniel@orvan.test', device: 'phone' })
+  await page.goto('settings')
+  const account = page.locator('main a[href$="/settings/account"]')
+  // The longest group, which is read from the server.
+  const kinds = page.locator('main .kinds')
+  await Promise.all([account, kinds].map((each) => each.waitFor()))
+  await account.click()
+  await page.waitForURL(/settings\/account$/)
+  await page.goBack()
+  await kinds.waitFor()
+  await expect.poll(async () => (await account.boundingBox())?.y).toBeGreaterThan(0)
+})
+
 describe('signing in', () => {
   it('with a mailed code after the password', async ({ house, visit }) => {
     const page = await visit()
@@ -162,18 +176,4 @@ describe('mailed links', () => {
     await page.getByRole('heading', { name: 'This link no longer works' }).waitFor()
     expect(page.url()).not.toContain('gone')
   })
-})
-
-it('Back from the account finds the settings as they were left', async ({ visit }) => {
-  const page = await visit({ as: 'daniel@orvan.test', device: 'phone' })
-  await page.goto('settings')
-  const account = page.locator('main a[href$="/settings/account"]')
-  // The longest group, which is read from the server.
-  const kinds = page.locator('main .kinds')
-  await Promise.all([account, kinds].map((each) => each.waitFor()))
-  await account.click()
-  await page.waitForURL(/settings\/account$/)
-  await page.goBack()
-  await kinds.waitFor()
-  await expect.poll(async () => (await account.boundingBox())?.y).toBeGreaterThan(0)
 })
