@@ -81,16 +81,22 @@ it('the choices of a filter take the remote, and Back closes them', async ({ vis
   expect(await choices.count()).toBe(0)
 })
 
-it('Back from an episode leads to it in its season', async ({ visit }) => {
+it.for([
+  ['', false],
+  [', also before the player is there', true],
+] as const)('Back from an episode leads to it in its season%s', async ([, hasty], { house, visit }) => {
   const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
+  if (hasty) house.control.addFault({ path: '/assets/Player*', act: 'hang' })
   await page.goto('series/atlas-of-the-deep')
   await page.getByRole('button', { name: 'Season 2' }).press('Enter')
   const episode = page.getByRole('link', { name: 'Watch episode 3' })
   await episode.press('Enter')
   await page.waitForURL('**/play/atlas-of-the-deep-s2e03')
+  if (!hasty) await page.locator('.player').waitFor()
   await press(page, 'Escape')
   await focusIsOn(episode)
   expect(await episode.getAttribute('href')).toContain('s2e03')
+  house.control.clearFaults()
 })
 
 it('deleting a profile leaves the remote among the others', async ({ visit }) => {

@@ -175,6 +175,8 @@ export function mountShellFocus(navigationReady?: Promise<unknown>): () => void 
   )
   return focus.pushBack(() => {
     if (TITLE_ROUTES.includes(router.route.id) && takeTileFlag()) return router.back()
+    // The player has a Back of its own, once it is there.
+    if (router.route.id === 'player') return router.back()
     return router.up() || (focus.current?.group !== 'nav' && focus.focusGroup('nav'))
   })
 }
