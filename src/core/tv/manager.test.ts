@@ -258,6 +258,20 @@ describe('groups', () => {
     expect(manager.focusGroup('elsewhere')).toBe(false)
   })
 
+  test('what comes late and should have been the start takes the focus, unless an arrow was pressed meanwhile', () => {
+    const { manager, add, go, state } = page()
+    add('search', rect(0, 0))
+    add('home', rect(0, 100))
+    manager.focusGroup('main')
+    add('requests', rect(0, 200))
+    manager.remember('main', 'requests')
+    expect(state.focused).toBe('requests')
+
+    expect(go('up')).toBe('home')
+    manager.remember('main', 'requests')
+    expect(state.focused).toBe('home')
+  })
+
   test('a remembered control that moved to another group is not followed', () => {
     const { manager, add } = page()
     add('only', rect(0, 0), { group: 'foot' })

@@ -97,6 +97,8 @@ export class FocusManager {
   #currentId: string | undefined
   #lostGroup: string | undefined
   #awaited: string | undefined
+  /** Has the focus only because its group had nothing better yet. */
+  #makeshiftId: string | undefined
 
   get #trap(): string | undefined {
     return this.#traps[this.#traps.length - 1]
@@ -133,14 +135,17 @@ export class FocusManager {
     const item = this.#items.get(id)
     if (!item) return
     this.#currentId = id
+    this.#makeshiftId = undefined
     this.#lostGroup = undefined
     this.#awaited = undefined
     if (!item.aside) this.#lastInGroup.set(item.group, id)
   }
 
-  /** Chooses what the group starts with when it is focused next. */
+  /** Chooses what the group starts with. It may come late, when the focus has had to start elsewhere. */
   remember(group: string, id: string): void {
     this.#lastInGroup.set(group, id)
+    const { reachable } = this
+    if (reachable?.group === group && reachable.id === this.#makeshiftId) this.focusItem(id)
   }
 
   focusItem(id: string): boolean {
@@ -155,9 +160,13 @@ export class FocusManager {
     const last = this.#items.get(this.#lastInGroup.get(group) ?? '')
     const usable = last && placed([last]).length > 0
     const item = usable ? last : inReadingOrder(placed(this.itemsOf(group).filter(({ aside }) => !aside)))[0]
-    if (item?.group === group) return this.focusItem(item.id)
-    this.#awaited = group
-    return false
+    if (item?.group !== group) {
+      this.#awaited = group
+      return false
+    }
+    this.focusItem(item.id)
+    if (!usable) this.#makeshiftId = item.id
+    return true
   }
 
   pushTrap(group: string): () => void {
