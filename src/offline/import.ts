@@ -1,7 +1,9 @@
 import type { PlaybackMarker } from '#core/api/records.ts'
+import { logRejection } from '#core/plain/log-rejection.ts'
 import type { OnCopy, PickedFolder, StorageAdapter } from '#core/platform/storage/contract.ts'
 import { adoptFromFolder, orRemove } from '#core/platform/storage/copy.ts'
 import { AdoptError, ignore, NotAnExportError, RecordError, type RecordFault } from '#core/platform/storage/errors.ts'
+import { oncePlayed } from '#core/platform/storage/locks.ts'
 import { downloadKey } from '#core/platform/storage/records.ts'
 import type { OfflineStore } from '#core/platform/storage/store.ts'
 import { isMarker } from './folder/checks.ts'
@@ -105,8 +107,9 @@ export async function importItem(
   const { parts, partSize, backend, location } = adapter
   const { path, size, sha256 } = record.file
   const key = downloadKey(profileId, record.item_id, record.server.id)
-  const existing = await store.get(key)
-  const file = existing ? nextFileName(key, existing.file) : key
+  const before = await store.occupant(key)
+  const existing = before?.deleted ? undefined : before
+  const file = before ? nextFileName(key, before.file) : key
   const itemFolder = `${ITEMS_PATH}/${name}`
 
   const saved = await orRemove(parts, file, async () => {
@@ -126,6 +129,6 @@ export async function importItem(
       }),
     )
   })
-  if (existing) await store.removeParts(existing).catch(ignore)
+  if (before) logRejection(oncePlayed(before.file, () => store.removeParts(before)))
   return saved
 }

@@ -4,6 +4,7 @@ import { browserPlatform } from '#core/platform/browser/platform.ts'
 import { bytesOf } from '#core/platform/storage/bytes.ts'
 import type { PickedFolder, StorageLocation } from '#core/platform/storage/contract.ts'
 import { AdoptError, NotAnExportError } from '#core/platform/storage/errors.ts'
+import { holdFile } from '#core/platform/storage/locks.ts'
 import { sha256Hex } from '#core/platform/storage/sha256.ts'
 import { OfflineStore } from '#core/platform/storage/store.ts'
 import { someBytes, wipeStorage } from '#core/platform/storage/testing.ts'
@@ -86,12 +87,28 @@ test('a lost sidecar and another poster are got over, a damaged film is not and 
 
   await store.update(first.key, { positionS: 99 })
   expect(await take()).toMatchObject({ file: 'q/s/e1#1', positionS: 99 })
-  expect(await adapter.parts.read('q/s/e1', 0)).toBeUndefined()
+  await expect.poll(() => adapter.parts.read('q/s/e1', 0)).toBeUndefined()
 
   await files.write(written.replace('written ', ''), new Blob([someBytes(300, 7)]))
   await expect(take()).rejects.toBeInstanceOf(AdoptError)
   expect(await adapter.parts.read('q/s/e1#2', 0)).toBeUndefined()
   expect(await bytesOf(await store.file(first.key))).toEqual(someBytes(300, 1))
+})
+
+test('what was deleted while it plays plays on, and its new copy from a folder outlives it', async () => {
+  const { write, take, store, adapter } = await setUp()
+  await write([episode(1)])
+  const { key, file } = await take()
+  const letGo = holdFile(file)
+  await store.remove(key)
+
+  const again = await take()
+  expect(again.file).not.toBe(file)
+  expect(await adapter.parts.read(file, 0)).toBeDefined()
+  letGo()
+  await expect.poll(() => adapter.parts.read(file, 0)).toBeUndefined()
+  expect(await store.list()).toHaveLength(1)
+  expect(await bytesOf(await store.file(key))).toEqual(someBytes(300, 1))
 })
 
 test('a scan tells what is no export, what is missing and what is wrong', async () => {

@@ -53,6 +53,12 @@ export class OfflineStore {
     return record && !record.deleted ? this.#shown(record) : undefined
   }
 
+  /** Also finds what was deleted and only waits for its player to end. */
+  async occupant(key: string): Promise<DownloadRecord | undefined> {
+    const record = await this.#options.downloads.get(key)
+    return record && withDownloadDefaults(record)
+  }
+
   /** Gives the server's id to the records made before it was known. */
   adoptServer(serverId: string): Promise<number> {
     return this.#adopt('serverId', serverId)
