@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page, Request } from 'playwright-core'
 import { atRest, type Place, tour } from './places/place.ts'
 import { type House, openHouse, type Visitor } from './visit.ts'
@@ -37,9 +38,12 @@ async function pressTwice(page: Page, at: number, device: PressOptions['device']
   const button = page.locator(`[data-at="${at}"]`)
   if (device === 'tv') {
     await button.focus()
-    await page.keyboard.press('Enter')
-    await page.waitForTimeout(PAUSE_MS)
-    return page.keyboard.press('Enter')
+    // Whoever waits for a busy page presses so late that it is meant.
+    const press = () => [page.keyboard.down('Enter'), page.keyboard.up('Enter')]
+    const first = press()
+    await wait(PAUSE_MS)
+    await Promise.all([...first, ...press()])
+    return
   }
   await button.scrollIntoViewIfNeeded()
   const box = await button.boundingBox()
@@ -87,11 +91,14 @@ async function walk(
     house = way = undefined
   }
 
-  /** Answers what the press has changed. */
+  /** Answers what the press has changed, and nothing when the button did not come again. */
   async function press(place: Place, { at, name }: { at: number; name: string }, twice: boolean) {
     const { page } = await goTo(place)
     const changes = new Set<string>()
-    if ((await buttonsOf(page)).find((each) => each.at === at)?.name !== name) return changes
+    // A busy machine may still be drawing the page.
+    const isThere = async () => (await buttonsOf(page)).find((each) => each.at === at)?.name === name
+    for (const latest = Date.now() + PATIENCE_MS; !(await isThere()); await wait(100))
+      if (Date.now() > latest) return undefined
     const note = (request: Request) => {
       const { pathname } = new URL(request.url())
       // Every start tells the server what the device can play.
@@ -128,7 +135,8 @@ async function walk(
         const once = await press(here, button, false)
         const twice = await press(here, button, true)
         // Ids differ from server to server, so the changes are counted.
-        if (twice.size > once.size) report(here.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
+        if (once && twice && twice.size > once.size)
+          report(here.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
       }
       // The server may have had enough of the same visitor.
       const again = () => startAfresh().then(tryIt)

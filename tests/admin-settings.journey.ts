@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { it } from './app.ts'
-import { focusIsOn, press, walkDownTo } from './remote.ts'
+import { focusIsOn, press, pressOn, walkDownTo } from './remote.ts'
 
 const as = 'anna@orvan.test'
 
@@ -56,8 +56,8 @@ it('takes the server through an update and a rollback by remote control', async 
     await press(page, 'Enter')
     await focusIsOn(button('Cancel update'))
     house.control.advance(10)
-    await button('Apply now').press('Enter')
-    await page.getByRole('dialog').getByRole('button', { name: 'Apply now' }).press('Enter')
+    await pressOn(button('Apply now'))
+    await pressOn(page.getByRole('dialog').getByRole('button', { name: 'Apply now' }))
     await page.getByText('Going on without waiting').waitFor()
     house.control.advance(60)
   }

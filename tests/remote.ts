@@ -9,6 +9,12 @@ export async function press(page: Page, ...keys: string[]): Promise<void> {
   }
 }
 
+/** The same on a control that the remote need not walk to. */
+export async function pressOn(control: Locator): Promise<void> {
+  await control.focus()
+  await press(control.page(), 'Enter')
+}
+
 const hasFocus = (control: Locator) => control.evaluate((element) => element === document.activeElement)
 
 export const focusIsOn = (control: Locator) => expect.poll(() => hasFocus(control)).toBe(true)

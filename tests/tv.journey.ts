@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { it } from './app.ts'
-import { focusIsOn, press } from './remote.ts'
+import { focusIsOn, press, pressOn } from './remote.ts'
 
 /** Waits until the control of that name has the focus. */
 const focused = (page: Page, name: string) =>
@@ -88,9 +88,9 @@ it.for([
   const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
   if (hasty) house.control.addFault({ path: '/assets/Player*', act: 'hang' })
   await page.goto('series/atlas-of-the-deep')
-  await page.getByRole('button', { name: 'Season 2' }).press('Enter')
+  await pressOn(page.getByRole('button', { name: 'Season 2' }))
   const episode = page.getByRole('link', { name: 'Watch episode 3' })
-  await episode.press('Enter')
+  await pressOn(episode)
   await page.waitForURL('**/play/atlas-of-the-deep-s2e03')
   if (!hasty) await page.locator('.player').waitFor()
   await press(page, 'Escape')
@@ -103,10 +103,10 @@ it('deleting a profile leaves the remote among the others', async ({ visit }) =>
   const page = await visit({ as: 'anna@orvan.test', device: 'tv' })
   await page.goto('settings')
   const profiles = page.getByRole('region', { name: 'Profiles' }).getByRole('button', { name: /^Edit / })
-  await profiles.last().press('Enter')
+  await pressOn(profiles.last())
   const editor = page.getByRole('dialog')
-  await editor.getByRole('button', { name: /^Delete/ }).press('Enter')
-  await editor.getByRole('button', { name: /^Delete/ }).press('Enter')
+  await pressOn(editor.getByRole('button', { name: /^Delete/ }))
+  await pressOn(editor.getByRole('button', { name: /^Delete/ }))
   await editor.waitFor({ state: 'detached' })
   await focusIsOn(profiles.first())
 })
@@ -155,4 +155,13 @@ describe('the TV layout on trial', () => {
     await page.reload()
     await kind(page, 'tv')
   })
+})
+
+it('a lost network leaves the remote in what stands in for the screen', async ({ visit }) => {
+  const page = await visit({ device: 'tv', as: 'anna@orvan.test' })
+  await page.goto('album/slot-machines')
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await focused(page, 'Play')
+  await page.context().setOffline(true)
+  await focusIsOn(page.getByRole('link', { name: 'Back to music' }))
 })

@@ -1,9 +1,7 @@
 import type { PlaybackMarker } from '#core/api/records.ts'
-import { logRejection } from '#core/plain/log-rejection.ts'
 import type { OnCopy, PickedFolder, StorageAdapter } from '#core/platform/storage/contract.ts'
 import { adoptFromFolder, orRemove } from '#core/platform/storage/copy.ts'
 import { AdoptError, ignore, NotAnExportError, RecordError, type RecordFault } from '#core/platform/storage/errors.ts'
-import { oncePlayed } from '#core/platform/storage/locks.ts'
 import { downloadKey } from '#core/platform/storage/records.ts'
 import type { OfflineStore } from '#core/platform/storage/store.ts'
 import { isMarker } from './folder/checks.ts'
@@ -129,6 +127,6 @@ export async function importItem(
       }),
     )
   })
-  if (before) logRejection(oncePlayed(before.file, () => store.removeParts(before)))
+  if (before) await store.retire(before).catch(ignore)
   return saved
 }

@@ -234,7 +234,7 @@ describe('the tab', () => {
     page.getByRole('radio', { name: 'Weekly' }).element().focus()
     await userEvent.keyboard('{Enter}')
     await page.getByRole('textbox', { name: 'Leaving soon for (days)' }).fill('500')
-    await userEvent.keyboard('{Enter}')
+    await userEvent.keyboard('{Shift}{Enter}')
     await button('Save rule').click()
     await expect.element(button('Delete the rule Older')).toBeVisible()
     expect(bodies('POST /admin/cleanup/rules')).toEqual([

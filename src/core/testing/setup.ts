@@ -1,3 +1,4 @@
+import { beforeEach } from 'vitest'
 import '../ui/base.css'
 import { watchFocus } from '../ui/lost-focus.ts'
 import { watchPresses } from '../ui/single-press.ts'
@@ -5,6 +6,9 @@ import { watchPresses } from '../ui/single-press.ts'
 // As the application does at its start.
 watchPresses()
 watchFocus()
+
+// The first press of a test is not the second half of one in the test before: another key came in between.
+beforeEach(() => void dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' })))
 
 const base = document.createElement('base')
 base.href = '/'

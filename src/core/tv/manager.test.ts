@@ -267,9 +267,10 @@ describe('groups', () => {
     manager.remember('main', 'requests')
     expect(state.focused).toBe('requests')
 
-    expect(go('up')).toBe('home')
+    go('up')
+    expect(go('up')).toBe('search')
     manager.remember('main', 'requests')
-    expect(state.focused).toBe('home')
+    expect(state.focused).toBe('search')
   })
 
   test('a remembered control that moved to another group is not followed', () => {

@@ -32,7 +32,8 @@ afterEach(async () => {
   await vi.waitFor(() => expect(document.querySelector('dialog')).toBeNull())
 })
 
-const press = (key: string) => userEvent.keyboard(`{${key}}`)
+/** A key that does nothing in between says that each press is meant. */
+const press = (key: string) => userEvent.keyboard(`{Shift}{${key}}`)
 const active = () => document.activeElement?.textContent?.trim()
 const popup = () => [...document.querySelectorAll('dialog button')].map((button) => button.textContent?.trim())
 

@@ -96,16 +96,20 @@ test('a held key presses once, but for controls that are meant to be held', asyn
   expect(pressed.mock.calls.flat()).toEqual(['Save', 'More', 'More', 'More', 'More'])
 })
 
-test('two impatient presses of a key on one control are one', () => {
-  document.body.innerHTML = '<button>Watched</button><button data-fast>Next</button>'
-  const counts = (name: string, key: string, timeStamp: number) => {
+test('two impatient presses of a key are one, also where the first has moved the focus', () => {
+  document.body.innerHTML = '<button>Watched</button><button data-fast>Next</button><button>Play</button><input>'
+  const [watched, next, play, field] = document.body.children
+  const counts = (control: Element | undefined, timeStamp: number, key = 'Enter') => {
     const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
-    return button(name)?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+    return control?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
   }
-  expect([1000, 1180, 1600].map((at) => counts('Watched', 'Enter', at))).toEqual([true, false, true])
-  expect([2000, 2180].map((at) => counts('Next', 'Enter', at))).toEqual([true, true])
+  expect([1000, 1180, 1600].map((at) => counts(watched, at))).toEqual([true, false, true])
+  expect([2000, 2180].map((at) => counts(next, at))).toEqual([true, true])
+  expect([counts(watched, 3000), counts(play, 3180), counts(play, 3600)]).toEqual([true, false, true])
+  // There it would send a form that has just opened.
+  expect([counts(watched, 4000), counts(field, 4180), counts(field, 4600)]).toEqual([true, false, true])
   // Another key in between tells that it was meant.
-  expect(['Enter', 'ArrowLeft', 'Enter'].map((key, i) => counts('Watched', key, 3000 + i))).toEqual([true, true, true])
+  expect(['Enter', 'ArrowLeft', 'Enter'].map((key, i) => counts(watched, 5000 + i, key))).toEqual([true, true, true])
 })
 
 test('a field in its label keeps the double click that picks a word, and the held key that repeats a letter', async () => {
@@ -123,7 +127,7 @@ test('what goes with its focus hands it to the harmless neighbour, and the last 
   await userEvent.keyboard('{Enter}')
   await expect.poll(focused).toBe('b')
   button('Remove b')?.focus()
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Shift}{Enter}')
   await expect.poll(focused).toBe('Rows')
   expect(pressed).toHaveBeenCalledTimes(2)
 })

@@ -6,7 +6,7 @@ const TYPED = 'input:not([type="checkbox"], [type="radio"]), textarea, select'
 /** Meant to be pressed fast, or held: steppers, seeking, the volume, the digits of a PIN. */
 const FAST = '[data-fast]'
 
-/** So soon nobody presses the same control again on purpose. */
+/** So soon nobody presses again on purpose. */
 const DOUBLE_MS = 250
 /**
  * A double tap hits one spot: two controls lie further apart. What a control has brought under the finger waits
@@ -76,13 +76,13 @@ export function watchPresses(): void {
       const { target, key, repeat, timeStamp } = event
       const enter = tvKeyAction(event) === 'select'
       const presses = enter || key === ' '
-      // Keys have no double click of their own.
-      const second = repeat || (presses && target === pressed && timeStamp - pressedAt < DOUBLE_MS)
+      // Keys have no double click of their own. The second half may meet what the first has given the focus.
+      const second = repeat || (presses && timeStamp - pressedAt < DOUBLE_MS)
       pressedAt = presses ? timeStamp : 0
       if (!second) pressed = target
       else if (presses && isSingle(target)) swallow(event)
-      // In a field it would send the form again and again.
-      else if (repeat && enter && target instanceof HTMLInputElement) swallow(event)
+      // In a field it would send the form again and again, or one that has just opened.
+      else if ((repeat || target !== pressed) && enter && target instanceof HTMLInputElement) swallow(event)
     },
     capture,
   )

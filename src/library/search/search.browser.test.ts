@@ -167,7 +167,7 @@ test('removing recent searches by keyboard goes from one to the next, and never 
   remove('lighthouse').element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(remove('fox')).toHaveFocus()
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Shift}{Enter}')
   await expect.element(remove('fox')).not.toBeInTheDocument()
   await expect.poll(() => document.activeElement?.textContent?.trim()).toBe('Drama')
 })

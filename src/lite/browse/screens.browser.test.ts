@@ -57,7 +57,7 @@ test('a removal keeps the focus while it runs and can be repeated; an empty home
   )
   railLink(host.focus)
   await pass()
-  press('ArrowDown', 'Enter', 'Enter', 'Enter')
+  press('ArrowDown', 'Enter', 'Shift', 'Enter', 'Enter')
   await pass(100)
   expect([focused(), textsOf('[role=alert]'), removals]).toEqual([
     'Remove from Continue watching',
@@ -128,7 +128,7 @@ describe('a title', () => {
     expect([focused(), textsOf('[aria-pressed=true]')]).toEqual(['Continue 2×1 from 0:03', ['Season 2']])
     for (const id of ['main:s0', 'main:e0']) {
       host.focus.focusItem(id)
-      press('Enter')
+      press('Shift', 'Enter')
     }
     answers['/items/s0/children'] = { items: [episode(0, { watched: true })] }
     stopPlayback(Promise.resolve())

@@ -87,7 +87,7 @@ test('a lost sidecar and another poster are got over, a damaged film is not and 
 
   await store.update(first.key, { positionS: 99 })
   expect(await take()).toMatchObject({ file: 'q/s/e1#1', positionS: 99 })
-  await expect.poll(() => adapter.parts.read('q/s/e1', 0)).toBeUndefined()
+  expect(await adapter.parts.read('q/s/e1', 0)).toBeUndefined()
 
   await files.write(written.replace('written ', ''), new Blob([someBytes(300, 7)]))
   await expect(take()).rejects.toBeInstanceOf(AdoptError)
@@ -106,8 +106,8 @@ test('what was deleted while it plays plays on, and its new copy from a folder o
   expect(again.file).not.toBe(file)
   expect(await adapter.parts.read(file, 0)).toBeDefined()
   letGo()
-  await expect.poll(() => adapter.parts.read(file, 0)).toBeUndefined()
   expect(await store.list()).toHaveLength(1)
+  expect(await adapter.parts.read(file, 0)).toBeUndefined()
   expect(await bytesOf(await store.file(key))).toEqual(someBytes(300, 1))
 })
 

@@ -31,7 +31,3 @@ export function holdFile(file: string): () => void {
 /** Takes a file away, unless some tab plays it now. */
 export const unlessPlayed = async (file: string, remove: () => Promise<void>): Promise<void> =>
   locks()?.request(PLAYING + file, { ifAvailable: true }, (lock) => (lock ? remove() : undefined)) ?? remove()
-
-/** Takes a file away as soon as no tab plays it any more. */
-export const oncePlayed = async (file: string, remove: () => Promise<void>): Promise<void> =>
-  locks()?.request(PLAYING + file, remove) ?? remove()

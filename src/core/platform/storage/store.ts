@@ -142,6 +142,12 @@ export class OfflineStore {
     this.#unsaved.delete(key)
   }
 
+  /** Takes away the file of a copy that has been replaced. One that plays keeps a mark, which outlives the page. */
+  async retire(record: DownloadRecord): Promise<void> {
+    const { key } = await this.save({ ...record, key: `${record.file}#replaced`, deleted: true })
+    await this.remove(key)
+  }
+
   async #takeAway(record: DownloadRecord): Promise<void> {
     const { downloads } = this.#options
     const { key, file, deleted } = withDownloadDefaults(record)

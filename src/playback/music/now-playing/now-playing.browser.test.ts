@@ -68,9 +68,9 @@ test('a removed track hands the focus to its neighbour', async () => {
   const row = (name: string) => page.getByRole('listitem').filter({ hasText: name })
   await expect.element(row('Track 2')).toHaveFocus()
   // Neither plays nor removes anything.
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Shift}{Enter}')
   button('Remove Track 2 from the queue').element().focus()
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Shift}{Enter}')
   await expect.element(row('Track 0')).toHaveFocus()
 })
 
