@@ -20,7 +20,7 @@ const PATIENCE_MS = 8000
 /** Between the two halves of a double click, or two impatient presses of OK. */
 const PAUSE_MS = 180
 
-/** What can be pressed in the uppermost dialog, else on the screen. Each is marked with its place, and has a heading. */
+/** What can be pressed in the uppermost dialog, else on the screen. Each is marked with its place. */
 const buttonsOf = (page: Page) =>
   page.evaluate(() => {
     const scope =
@@ -30,9 +30,15 @@ const buttonsOf = (page: Page) =>
       const name = (button.ariaLabel || button.innerText).trim().replace(/\s+/g, ' ').slice(0, 60)
       const usable = !button.disabled && button.ariaDisabled !== 'true' && button.checkVisibility()
       const under = button.closest('dialog, section, form')?.querySelector('h1, h2, h3, legend')?.textContent ?? ''
-      return usable ? [{ at, name, under }] : []
+      // The choices of a group are alike, and so are the rows of a list.
+      const chosen = button.ariaPressed ?? button.ariaChecked
+      const group = chosen && button.closest('fieldset')?.querySelector('legend')?.textContent
+      const kind = (group ? `${group}: ${chosen}` : `${under}: ${name}`).replace(/“.*”|\d+/g, '#')
+      return usable ? [{ at, name, kind }] : []
     })
   })
+
+type Button = Awaited<ReturnType<typeof buttonsOf>>[number]
 
 async function pressTwice(page: Page, at: number, device: PressOptions['device']): Promise<void> {
   const button = page.locator(`[data-at="${at}"]`)
@@ -84,6 +90,9 @@ async function walk(
     way ??= tour(house, { device })
     const arrived = await way.goTo(place)
     arrived.page.setDefaultTimeout(PATIENCE_MS)
+    // On a busy machine a screen that has arrived may still have to run, and only then asks for what it shows.
+    await arrived.page.evaluate(() => new Promise((done) => requestIdleCallback(done)))
+    await atRest(arrived.page)
     return arrived
   }
   async function startAfresh() {
@@ -91,14 +100,23 @@ async function walk(
     house = way = undefined
   }
 
-  /** Answers what the press has changed, and nothing when the button did not come again. */
-  async function press(place: Place, { at, name }: { at: number; name: string }, twice: boolean) {
+  /** Answers what the press has changed. */
+  async function press(place: Place, wanted: Button, twice: boolean, isLast = false): Promise<Set<string>> {
     const { page } = await goTo(place)
     const changes = new Set<string>()
-    // A busy machine may still be drawing the page.
-    const isThere = async () => (await buttonsOf(page)).find((each) => each.at === at)?.name === name
-    for (const latest = Date.now() + PATIENCE_MS; !(await isThere()); await wait(100))
-      if (Date.now() > latest) return undefined
+    const { name, kind } = wanted
+    // What comes late, or is offered only once, moves the others from their places.
+    const find = async () => (await buttonsOf(page)).find((each) => each.kind === kind)
+    let button = await find()
+    for (const start = Date.now(); !button; button = await find()) {
+      if (Date.now() - start > PATIENCE_MS) {
+        if (isLast) throw new Error('it is not there again')
+        await startAfresh()
+        return press(place, wanted, twice, true)
+      }
+      await wait(100)
+    }
+    const { at } = button
     const note = (request: Request) => {
       const { pathname } = new URL(request.url())
       // Every start tells the server what the device can play.
@@ -123,29 +141,28 @@ async function walk(
     return changes
   }
 
+  /** The server may have had enough of the same visitor, and then another gets a second try. */
+  const insist = <Answer>({ name }: Place, button: string, task: () => Promise<Answer>) =>
+    task()
+      .catch(() => startAfresh().then(task))
+      .catch((error) => {
+        report(name, button, `could not be tried: ${`${error}`.split('\n')[0]}`)
+        return startAfresh()
+      })
+
   for (let place = left.shift(); place; place = left.shift()) {
     const here = place
-    const { page } = await goTo(place)
-    for (const button of await buttonsOf(page)) {
-      // The rows of a list are alike, and what stands around the places of a feature is the same at each.
-      const kind = `${button.under}: ${button.name}`.replace(/“.*”|\d+/g, '#')
-      if (pressed.has(kind)) continue
-      pressed.add(kind)
-      const tryIt = async () => {
+    const buttons = await insist(here, '', async () => buttonsOf((await goTo(here)).page))
+    for (const button of buttons ?? []) {
+      // What stands around the places of a feature is the same at each.
+      if (pressed.has(button.kind)) continue
+      pressed.add(button.kind)
+      await insist(here, button.name, async () => {
         const once = await press(here, button, false)
         const twice = await press(here, button, true)
         // Ids differ from server to server, so the changes are counted.
-        if (once && twice && twice.size > once.size)
-          report(here.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
-      }
-      // The server may have had enough of the same visitor.
-      const again = () => startAfresh().then(tryIt)
-      await tryIt()
-        .catch(again)
-        .catch((error) => {
-          report(here.name, button.name, `could not be tried: ${`${error}`.split('\n')[0]}`)
-          return startAfresh()
-        })
+        if (twice.size > once.size) report(here.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
+      })
     }
     walked(here.name)
   }

@@ -19,6 +19,8 @@ export interface Place {
   shell?: { kind: ShellKind; prepare?: (shell: Shell) => void }
   /** What to press there. It has to work in both languages and on every device. */
   open?: (page: Page) => Promise<unknown>
+  /** Whose traces on the server it needs. */
+  after?: Place[]
 }
 
 const ADMIN = 'anna@orvan.test'
@@ -62,20 +64,24 @@ export function tour(house: House, visitor: Visitor, kind?: ShellKind) {
     return answer.status() === 204 ? undefined : answer.json()
   }
 
-  return {
-    /** Answers the page once it has come to rest, and what it threw on the way. */
-    async goTo({ at, as = ADMIN, shell, open }: Place): Promise<{ page: Page; errors: string[] }> {
-      const page = await (shell ? newPage(as, shell) : pageOf(as))
-      const path = typeof at === 'string' ? at : await at({ ask, house })
-      await page.goto(path.slice(1))
+  const visited = new Set<string>()
+
+  /** Answers the page once it has come to rest, and what it threw on the way. */
+  async function goTo({ name, at, as = ADMIN, shell, open, after = [] }: Place) {
+    for (const earlier of after) if (!visited.has(earlier.name)) await goTo(earlier)
+    visited.add(name)
+    const page: Page = await (shell ? newPage(as, shell) : pageOf(as))
+    const path = typeof at === 'string' ? at : await at({ ask, house })
+    await page.goto(path.slice(1))
+    await atRest(page)
+    if (open) {
+      await open(page)
       await atRest(page)
-      if (open) {
-        await open(page)
-        await atRest(page)
-      }
-      return { page, errors: errors.splice(0) }
-    },
+    }
+    return { page, errors: errors.splice(0) }
   }
+
+  return { goTo }
 }
 
 const unanswered = new WeakMap<Page, Set<Request>>()

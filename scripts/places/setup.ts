@@ -3,9 +3,12 @@ import type { Place } from './place.ts'
 
 const ADMIN = { email: 'owner@orvan.test', password: 'a new house' }
 
-let token = ''
+/** Of each server that is being set up, by its address. */
+const tokens = new Map<string, string>()
 
 const next = (page: Page) => page.locator('#setup-form [type=submit]').click()
+
+const isThere = (page: Page, field: string) => page.locator(`[name="${field}"]`).isVisible()
 
 async function fill(page: Page, fields: Record<string, string>) {
   for (const [name, value] of Object.entries(fields)) await page.locator(`[name="${name}"]`).fill(value)
@@ -26,12 +29,12 @@ const saveAndReturn = (path: string) => async (page: Page) => {
   await page.goBack()
 }
 
-export const setup: Place[] = [
+const steps: Place[] = [
   {
     name: 'setup-token',
     as: null,
     at({ house }) {
-      token = house.control.unconfigure()
+      tokens.set(new URL(house.url).origin, house.control.unconfigure())
       return '/setup'
     },
   },
@@ -41,15 +44,18 @@ export const setup: Place[] = [
     await page.getByRole('alert').waitFor()
   }),
   step('admin', '/setup', async (page) => {
-    await fill(page, { 'setup-token': token })
+    if (!(await isThere(page, 'setup-token'))) return
+    await fill(page, { 'setup-token': tokens.get(new URL(page.url()).origin) ?? '' })
     await next(page)
     await page.locator('[name=display-name]').waitFor()
   }),
   step('admin-refused', '/setup/admin', next),
   step('services', '/setup/admin', async (page) => {
     const { email, password } = ADMIN
-    await fill(page, { 'display-name': 'Maria', email, 'new-password': password, 'confirm-password': password })
-    await next(page)
+    if (await isThere(page, 'display-name')) {
+      await fill(page, { 'display-name': 'Maria', email, 'new-password': password, 'confirm-password': password })
+      await next(page)
+    }
     const card = page.locator('#setup-form section').nth(1)
     await card.getByRole('button').nth(1).click()
     await fill(page, { 'transcoder-url': 'http://new.lan:7666' })
@@ -73,3 +79,5 @@ export const setup: Place[] = [
     await page.locator('ul[aria-busy=false]').waitFor()
   }),
 ]
+
+export const setup = steps.map((place, at) => ({ ...place, after: steps.slice(0, at) }))
