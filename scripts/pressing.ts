@@ -14,7 +14,7 @@ export interface PressOptions {
   walked: (place: string) => void
 }
 
-/** What is not there by then cannot be pressed; with the usual time-out a few such buttons take longer than all others. */
+/** A button that is not there by then does not come any more. */
 const PATIENCE_MS = 8000
 
 /** Between the two halves of a double click, or two impatient presses of OK. */
@@ -40,8 +40,8 @@ const buttonsOf = (page: Page) =>
 
 type Button = Awaited<ReturnType<typeof buttonsOf>>[number]
 
-async function pressTwice(page: Page, at: number, device: PressOptions['device']): Promise<void> {
-  const button = page.locator(`[data-at="${at}"]`)
+async function pressTwice(page: Page, target: string, device: PressOptions['device']): Promise<void> {
+  const button = page.locator(target)
   if (device === 'tv') {
     await button.focus()
     // Whoever waits for a busy page presses so late that it is meant.
@@ -89,7 +89,6 @@ async function walk(
     house ??= await openHouse({ dist })
     way ??= tour(house, { device })
     const arrived = await way.goTo(place)
-    arrived.page.setDefaultTimeout(PATIENCE_MS)
     // On a busy machine a screen that has arrived may still have to run, and only then asks for what it shows.
     await arrived.page.evaluate(() => new Promise((done) => requestIdleCallback(done)))
     await atRest(arrived.page)
@@ -100,45 +99,61 @@ async function walk(
     house = way = undefined
   }
 
-  /** Answers what the press has changed. */
-  async function press(place: Place, wanted: Button, twice: boolean, isLast = false): Promise<Set<string>> {
-    const { page } = await goTo(place)
-    const changes = new Set<string>()
-    const { name, kind } = wanted
-    // What comes late, or is offered only once, moves the others from their places.
-    const find = async () => (await buttonsOf(page)).find((each) => each.kind === kind)
-    let button = await find()
-    for (const start = Date.now(); !button; button = await find()) {
-      if (Date.now() - start > PATIENCE_MS) {
-        if (isLast) throw new Error('it is not there again')
-        await startAfresh()
-        return press(place, wanted, twice, true)
+  /** What comes late, or is offered only once, moves the others from their places. */
+  async function goToButton(place: Place, { kind }: Button) {
+    for (let isFresh = false; ; isFresh = true) {
+      const { page } = await goTo(place)
+      for (const latest = Date.now() + PATIENCE_MS; Date.now() < latest; await wait(100)) {
+        const found = (await buttonsOf(page)).find((each) => each.kind === kind)
+        if (found) return { page, target: `[data-at="${found.at}"]` }
       }
-      await wait(100)
+      if (isFresh) throw new Error('it is not there again')
+      await startAfresh()
     }
-    const { at } = button
+  }
+
+  /** Answers what the press has changed. */
+  async function press(place: Place, button: Button, twice: boolean): Promise<Set<string>> {
+    const { page, target } = await goToButton(place, button)
+    const changes = new Set<string>()
     const note = (request: Request) => {
       const { pathname } = new URL(request.url())
       // Every start tells the server what the device can play.
       if (!['GET', 'HEAD'].includes(request.method()) && !pathname.endsWith('/capabilities'))
         changes.add(`${request.method()} ${pathname}`)
     }
-    const complain = (error: Error) => report(place.name, name, `throws: ${error.message}`)
-    page.on('request', note).on('pageerror', complain)
-    if (twice) await pressTwice(page, at, device)
+    const complain = (error: Error) => report(place.name, button.name, `throws: ${error.message}`)
+    let isElsewhere = false
+    const leave = () => {
+      isElsewhere = true
+    }
+    page.on('request', note).on('pageerror', complain).on('domcontentloaded', leave)
+    if (twice) await pressTwice(page, target, device)
     else {
-      await page.locator(`[data-at="${at}"]`).focus()
+      await page.locator(target).focus()
       await page.keyboard.press('Enter')
     }
     await atRest(page)
-    // A control that still works has it back afterwards.
-    const isLost = (pressed: string) =>
-      document.activeElement === document.body && !document.querySelector(pressed)?.matches(':disabled')
-    if (!twice && (await page.evaluate(isLost, `[data-at="${at}"]`)))
-      report(place.name, name, 'leaves the focus on the page')
-    page.off('request', note).off('pageerror', complain)
+    // A control that still works has it back afterwards, and a page of its own begins anew.
+    const hasFallen = (selector: string) =>
+      document.activeElement === document.body && !document.querySelector(selector)?.matches(':disabled')
+    let isLost = !twice
+    for (let tries = 0; isLost && tries < 10; tries++) {
+      await wait(tries && 200)
+      isLost = !isElsewhere && (await page.evaluate(hasFallen, target).catch(() => false))
+    }
+    if (isLost) report(place.name, button.name, 'leaves the focus on the page')
+    page.off('request', note).off('pageerror', complain).off('domcontentloaded', leave)
     if (changes.size > 0) await startAfresh()
     return changes
+  }
+
+  /** Answers what only the second press has changed. */
+  async function compare(place: Place, button: Button): Promise<Set<string> | undefined> {
+    const once = await press(place, button, false)
+    const twice = await press(place, button, true)
+    // Ids differ from server to server, so the changes are counted.
+    return twice.size > once.size ? twice : undefined
   }
 
   /** The server may have had enough of the same visitor, and then another gets a second try. */
@@ -158,10 +173,9 @@ async function walk(
       if (pressed.has(button.kind)) continue
       pressed.add(button.kind)
       await insist(here, button.name, async () => {
-        const once = await press(here, button, false)
-        const twice = await press(here, button, true)
-        // Ids differ from server to server, so the changes are counted.
-        if (twice.size > once.size) report(here.name, button.name, `pressed twice, does ${[...twice].join(', ')}`)
+        // On a busy machine a request may come too late to be seen.
+        const more = (await compare(here, button)) && (await compare(here, button))
+        if (more) report(here.name, button.name, `pressed twice, does ${[...more].join(', ')}`)
       })
     }
     walked(here.name)

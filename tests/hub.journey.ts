@@ -16,8 +16,11 @@ it('keeps a live connection for as long as the sign-in lasts', async ({ house, v
   house.control.clearFaults()
   await hubIs(page, 'open')
 
+  await page.locator('main button').first().focus()
   house.control.endSessions(as)
   await page.getByRole('textbox').first().waitFor()
+  // The sign-in page comes with a shell of its own, which takes the focus over.
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('main')
   expect(new URL(page.url()).pathname).toBe('/media/signin')
   await hubIs(page, 'stopped')
 })

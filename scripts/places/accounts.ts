@@ -84,9 +84,13 @@ export const accounts: Place[] = [
     at: '/invite?token=welcome-proven',
     as: null,
     async open(page) {
-      await page.locator('[name=email]').fill('sasha@orvan.test')
+      const [email, code] = [page.locator('[name=email]'), page.locator('[name=code]')]
+      await email.or(code).waitFor()
+      // The browser's tab remembers where the code was sent.
+      if (await code.isVisible()) return
+      await email.fill('sasha@orvan.test')
       await page.locator('main [type=submit]').click()
-      await page.locator('[name=code]').waitFor()
+      await code.waitFor()
     },
   },
   { name: 'email-link', at: '/email-change/confirm', as: null },
