@@ -17,6 +17,9 @@ export interface PressOptions {
 /** A button that is not there by then does not come any more. */
 const PATIENCE_MS = 8000
 
+/** Some settings are saved a moment after they were changed. */
+const SAVE_MS = 500
+
 /** Between the two halves of a double click, or two impatient presses of OK. */
 const PAUSE_MS = 180
 
@@ -133,6 +136,7 @@ async function walk(
       await page.locator(target).focus()
       await page.keyboard.press('Enter')
     }
+    await wait(SAVE_MS)
     await atRest(page)
     // A control that still works has it back afterwards, and a page of its own begins anew.
     const hasFallen = (selector: string) =>
