@@ -37,7 +37,7 @@ const buttonsOf = (page: Page) =>
       const chosen = button.ariaPressed ?? button.ariaChecked
       const group = chosen && button.closest('fieldset')?.querySelector('legend')?.textContent
       const kind = (group ? `${group}: ${chosen}` : `${under}: ${name}`).replace(/“.*”|\d+/g, '#')
-      return usable ? [{ at, name, kind }] : []
+      return usable ? [{ at, name, kind, fast: !!button.closest('[data-fast]') }] : []
     })
   })
 
@@ -152,9 +152,11 @@ async function walk(
     return changes
   }
 
-  /** Answers what only the second press has changed. */
+  /** Answers what only the second press has changed, and should not have. */
   async function compare(place: Place, button: Button): Promise<Set<string> | undefined> {
     const once = await press(place, button, false)
+    // Two presses are two steps.
+    if (button.fast) return
     const twice = await press(place, button, true)
     // Ids differ from server to server, so the changes are counted.
     return twice.size > once.size ? twice : undefined

@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { it } from './app.ts'
-import { focusIsOn, press, walkDownTo } from './remote.ts'
+import { focusIsOn, press, pressOn, walkDownTo } from './remote.ts'
 
 const as = 'anna@orvan.test'
 
@@ -14,10 +14,10 @@ it('sets a cap, and takes a backup from its making to its restore', async ({ vis
   await button('Storage').first().click()
   const cap = page.locator('[name="image_cache-cap"]')
   await cap.fill('abc')
-  await cap.press('Enter')
+  await pressOn(cap)
   await page.getByRole('alert').getByText('Invalid value.').waitFor()
   await cap.fill('1,5')
-  await cap.press('Enter')
+  await pressOn(cap)
   await page.getByText('Over the cap').waitFor()
   expect(await cap.inputValue()).toBe('1.5')
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { it } from './app.ts'
-import { focusIsOn, press } from './remote.ts'
+import { focusIsOn, press, pressOn } from './remote.ts'
 
 const headings = (page: Page) => page.locator('main section h2').allTextContents()
 
@@ -46,7 +46,7 @@ describe('home', () => {
     const page = await visit({ as: 'daniel@orvan.test', device: 'tv' })
     await page.goto('home')
     const row = page.getByRole('region', { name: 'New in films' })
-    await row.getByRole('button', { name: 'Show more' }).press('Enter')
+    await pressOn(row.getByRole('button', { name: 'Show more' }))
     await focusIsOn(row.getByRole('link').nth(12))
     await press(page, 'ArrowRight', 'Enter')
     await page.waitForURL('**/film/*')

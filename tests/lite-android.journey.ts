@@ -5,7 +5,7 @@ import { Drive } from '../local-server/native/drive.ts'
 import { openHttpsDoor } from '../local-server/native/https-door.ts'
 import type { House } from '../scripts/visit.ts'
 import { it } from './app.ts'
-import { press } from './remote.ts'
+import { press, pressOn } from './remote.ts'
 
 const tv = { device: 'tv', lite: true } as const
 const as = 'anna@orvan.test'
@@ -174,7 +174,7 @@ describe('the lite front end in the Android app', () => {
     await press(page, 'Enter')
     await says(page, 'Imported: 0')
 
-    await page.getByRole('link', { name: 'Settings' }).press('Enter')
+    await pressOn(page.getByRole('link', { name: 'Settings' }))
     await page.getByRole('button', { name: 'Sign out' }).focus()
     await restartBy(page, 'Enter')
     await page.getByRole('img', { name: /QR code/ }).waitFor()

@@ -11,7 +11,7 @@ import { picture, sound } from '../local-server/playback/clips.ts'
 import { movie } from '../local-server/playback/mp4.ts'
 import type { House } from '../scripts/visit.ts'
 import { it } from './app.ts'
-import { focusIsOn, press } from './remote.ts'
+import { focusIsOn, press, pressOn } from './remote.ts'
 import { signIn } from './sign-in.ts'
 
 const ANNA = 'anna@orvan.test'
@@ -216,7 +216,7 @@ it('the banner is put off with the keyboard, and the focus stays in the page', a
   const page = await visit({ shell: await house.openShell('macos'), as: ANNA })
   await page.goto('settings')
   await button(page, 'Change server').waitFor()
-  await page.locator('[data-kind=address]').getByRole('button', { name: 'Not now' }).press('Enter')
+  await pressOn(page.locator('[data-kind=address]').getByRole('button', { name: 'Not now' }))
   await bannerIsPutOff(page)
 })
 

@@ -73,7 +73,7 @@ it('the choices of a filter take the remote, and Back closes them', async ({ vis
   const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
   await page.goto('library/films')
   const sort = page.getByRole('button', { name: /^Sort: Name/ })
-  await sort.press('Enter')
+  await pressOn(sort)
   const choices = page.getByRole('group', { name: 'Sort' })
   await focusIsOn(choices.getByRole('button', { name: /^Name/ }))
   await press(page, 'Escape')
