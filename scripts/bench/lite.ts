@@ -7,7 +7,6 @@ import { TITLES } from './library.ts'
 const SLOWDOWN = 6
 /** A held key repeats about thirty times a second. */
 const REPEAT_MS = 33
-const ROW_HEIGHT = 410
 /** Rows walked at each end of the library; all of them would take minutes. */
 const PRESSES = 200
 
@@ -42,17 +41,23 @@ const look = (page: Page) =>
     top: document.activeElement?.parentElement?.offsetTop ?? 0,
   }))
 
+/** Every card stands at a whole number of rows. */
+const rowHeightOf = (page: Page) =>
+  page.evaluate(() => {
+    const tops = [...document.querySelectorAll<HTMLElement>('.vgrid > *')].map(({ offsetTop }) => offsetTop)
+    return Math.min(...tops.filter((top) => top > 0))
+  })
+
 /** Scrolls to a row, for which the grid loads every page before it, and focuses its first card. */
-async function goToRow(page: Page, row: number): Promise<void> {
-  const top = row * ROW_HEIGHT
+async function goToRow(page: Page, top: number): Promise<void> {
   await page.evaluate((to) => scrollTo(0, to), top)
   const cardAt = (at: number) =>
     [...document.querySelectorAll<HTMLElement>('.vgrid a')].find((card) => card.parentElement?.offsetTop === at)
   await (await page.waitForFunction(cardAt, top, { timeout: 300_000 })).evaluate((card) => card?.focus())
 }
 
-async function holdDown(page: Page, from: number): Promise<void> {
-  const end = (from + PRESSES) * ROW_HEIGHT
+async function holdDown(page: Page, from: number, rowHeight: number): Promise<void> {
+  const end = (from + PRESSES) * rowHeight
   const start = performance.now()
   let cards = 0
   for (let press = 1; press <= PRESSES; press++) {
@@ -63,7 +68,7 @@ async function holdDown(page: Page, from: number): Promise<void> {
   await page.keyboard.up('ArrowDown')
   // The last presses may still wait for their titles.
   for (let left = 50; left > 0 && (await look(page)).top < end; left--) await sleep(100)
-  const lost = (end - (await look(page)).top) / ROW_HEIGHT
+  const lost = Math.round((end - (await look(page)).top) / rowHeight)
   console.log(
     `Down held from row ${from + 1} of ${TITLES} titles: ${PRESSES} presses of ${each.toFixed(0)} ms, ${lost} lost, at most ${cards} cards in the page`,
   )
@@ -80,12 +85,13 @@ async function walkLibrary(page: Page): Promise<void> {
   await page.getByText(`Titles: ${TITLES}`).waitFor()
 
   const slowDown = await throttle(page)
-  const lastRow = (await look(page)).height / ROW_HEIGHT - 1
+  const rowHeight = await rowHeightOf(page)
+  const lastRow = Math.round((await look(page)).height / rowHeight) - 1
   for (const from of [0, lastRow - PRESSES]) {
     await slowDown(1)
-    await goToRow(page, from)
+    await goToRow(page, from * rowHeight)
     await slowDown(SLOWDOWN)
-    await holdDown(page, from)
+    await holdDown(page, from, rowHeight)
   }
 }
 

@@ -52,7 +52,9 @@ export const admin: Place[] = [
     name: 'admin-updates-waiting',
     // It waits for a film, by now for longer than the administrator wished.
     async at({ ask, house }) {
-      const { settings } = await ask('/admin/updates')
+      const { settings, current_run } = await ask('/admin/updates')
+      // From an earlier visit.
+      if (current_run) return '/admin/updates'
       await ask('/admin/updates/settings', 'PUT', { ...settings, drain_minutes: 5 })
       await ask('/playback/metropolis/start', 'POST', {
         device: { video_codecs: ['h264'], audio_codecs: ['aac'], containers: ['mp4'] },
