@@ -20,6 +20,9 @@ const PATIENCE_MS = 8000
 /** Some settings are saved a moment after they were changed. */
 const SAVE_MS = 500
 
+/** By then also what a press leads to by itself has come: a track that plays prepares the next one. */
+const FOLLOW_MS = 3000
+
 /** Between the two halves of a double click, or two impatient presses of OK. */
 const PAUSE_MS = 180
 
@@ -33,10 +36,14 @@ const buttonsOf = (page: Page) =>
       const name = (button.ariaLabel || button.innerText).trim().replace(/\s+/g, ' ').slice(0, 60)
       const usable = !button.disabled && button.ariaDisabled !== 'true' && button.checkVisibility()
       const under = button.closest('dialog, section, form')?.querySelector('h1, h2, h3, legend')?.textContent ?? ''
-      // The choices of a group are alike, and so are the rows of a list.
+      // The choices of a group are alike, and so are the rows of a list, whatever they are about.
       const chosen = button.ariaPressed ?? button.ariaChecked
       const group = chosen && button.closest('fieldset')?.querySelector('legend')?.textContent
-      const kind = (group ? `${group}: ${chosen}` : `${under}: ${name}`).replace(/“.*”|\d+/g, '#')
+      const subjects = [...(button.closest('li, tr')?.querySelectorAll(':not(button, :has(*))') ?? [])]
+        .map(({ textContent }) => textContent.trim())
+        .filter((text) => text.length > 2 && text !== name)
+      const about = subjects.reduce((rest, text) => rest.replaceAll(text, '#'), name)
+      const kind = (group ? `${group}: ${chosen}` : `${under}: ${about}`).replace(/“.*”|\d+/g, '#')
       return usable ? [{ at, name, kind, fast: !!button.closest('[data-fast]') }] : []
     })
   })
@@ -93,7 +100,7 @@ async function walk(
     way ??= tour(house, { device })
     const arrived = await way.goTo(place)
     // On a busy machine a screen that has arrived may still have to run, and only then asks for what it shows.
-    await arrived.page.evaluate(() => new Promise((done) => requestIdleCallback(done)))
+    await arrived.page.evaluate(() => new Promise((done) => requestIdleCallback(done, { timeout: 2000 })))
     await atRest(arrived.page)
     return arrived
   }
@@ -102,21 +109,25 @@ async function walk(
     house = way = undefined
   }
 
-  /** What comes late, or is offered only once, moves the others from their places. */
-  async function goToButton(place: Place, { kind }: Button) {
-    for (let isFresh = false; ; isFresh = true) {
-      const { page } = await goTo(place)
-      for (const latest = Date.now() + PATIENCE_MS; Date.now() < latest; await wait(100)) {
-        const found = (await buttonsOf(page)).find((each) => each.kind === kind)
-        if (found) return { page, target: `[data-at="${found.at}"]` }
-      }
-      if (isFresh) throw new Error('it is not there again')
-      await startAfresh()
+  /** What comes late moves the others from their places. */
+  async function findButton(place: Place, { kind }: Button) {
+    const { page } = await goTo(place)
+    for (const latest = Date.now() + PATIENCE_MS; Date.now() < latest; await wait(100)) {
+      const found = (await buttonsOf(page)).find((each) => each.kind === kind)
+      if (found) return { page, target: `[data-at="${found.at}"]` }
     }
+    throw new Error('it is not there again')
   }
 
+  /** Some places and buttons are there only once on a server. */
+  const goToButton = (place: Place, button: Button) =>
+    findButton(place, button).catch(async () => {
+      await startAfresh()
+      return findButton(place, button)
+    })
+
   /** Answers what the press has changed. */
-  async function press(place: Place, button: Button, twice: boolean): Promise<Set<string>> {
+  async function press(place: Place, button: Button, twice: boolean, pause: number): Promise<Set<string>> {
     const { page, target } = await goToButton(place, button)
     const changes = new Set<string>()
     const note = (request: Request) => {
@@ -136,7 +147,7 @@ async function walk(
       await page.locator(target).focus()
       await page.keyboard.press('Enter')
     }
-    await wait(SAVE_MS)
+    await wait(pause)
     await atRest(page)
     // A control that still works has it back afterwards, and a page of its own begins anew.
     const hasFallen = (selector: string) =>
@@ -153,11 +164,11 @@ async function walk(
   }
 
   /** Answers what only the second press has changed, and should not have. */
-  async function compare(place: Place, button: Button): Promise<Set<string> | undefined> {
-    const once = await press(place, button, false)
+  async function compare(place: Place, button: Button, pause = SAVE_MS): Promise<Set<string> | undefined> {
+    const once = await press(place, button, false, pause)
     // Two presses are two steps.
     if (button.fast) return
-    const twice = await press(place, button, true)
+    const twice = await press(place, button, true, pause)
     // Ids differ from server to server, so the changes are counted.
     return twice.size > once.size ? twice : undefined
   }
@@ -179,8 +190,7 @@ async function walk(
       if (pressed.has(button.kind)) continue
       pressed.add(button.kind)
       await insist(here, button.name, async () => {
-        // On a busy machine a request may come too late to be seen.
-        const more = (await compare(here, button)) && (await compare(here, button))
+        const more = (await compare(here, button)) && (await compare(here, button, FOLLOW_MS))
         if (more) report(here.name, button.name, `pressed twice, does ${[...more].join(', ')}`)
       })
     }

@@ -31,6 +31,28 @@ async function exported(page: Page) {
   await page.getByText(/\d+ items exported|Экспортировано \d+/).waitFor()
 }
 
+const downloads: Place = {
+  name: 'downloads',
+  async at({ ask, house: { control } }) {
+    control.setOffline({ prepare_ms: 0 })
+    control.holdJobs({ item_id: 'nosferatu', state: 'preparing' })
+    control.holdJobs({ item_id: 'metropolis', state: 'failed' })
+    const { rows } = await ask('/me/home')
+    const album = rows.find(({ kind }: { kind: string }) => kind === 'new_music').items[0].item.id
+    await ask('/offline/downloads', 'POST', { item_id: album, preset: 'audio_standard' })
+    const rule = { keep: '1', preset: 'data_saver', wifi_only: false, delete_watched: true }
+    await ask('/offline/rules/greyfriars-lane', 'PUT', rule)
+    for (const item_id of ['a-cure-for-echoes', 'metropolis', 'nosferatu']) {
+      await ask('/offline/downloads', 'POST', { item_id, preset: 'data_saver' })
+    }
+    return '/trip'
+  },
+  async open(page) {
+    await page.getByRole('link', { name: /A Cure for Echoes/ }).waitFor()
+    await page.waitForFunction(() => document.querySelectorAll('li[data-state]:not([data-state=ready])').length === 2)
+  },
+}
+
 /** The last ones take the network away, so nothing may follow them. */
 export const offline: Place[] = [
   { name: 'empty', at: '/trip', as: 'marta@orvan.test' },
@@ -50,30 +72,10 @@ export const offline: Place[] = [
     at: '/sharing',
     open: (page) => press(page, /^(File downloads|Скачивание файлов)$/),
   },
-  {
-    name: 'downloads',
-    async at({ ask, house: { control } }) {
-      control.setOffline({ prepare_ms: 0 })
-      control.holdJobs({ item_id: 'nosferatu', state: 'preparing' })
-      control.holdJobs({ item_id: 'metropolis', state: 'failed' })
-      const { rows } = await ask('/me/home')
-      const album = rows.find(({ kind }: { kind: string }) => kind === 'new_music').items[0].item.id
-      await ask('/offline/downloads', 'POST', { item_id: album, preset: 'audio_standard' })
-      const rule = { keep: '1', preset: 'data_saver', wifi_only: false, delete_watched: true }
-      await ask('/offline/rules/greyfriars-lane', 'PUT', rule)
-      for (const item_id of ['a-cure-for-echoes', 'metropolis', 'nosferatu']) {
-        await ask('/offline/downloads', 'POST', { item_id, preset: 'data_saver' })
-      }
-      return '/trip'
-    },
-    async open(page) {
-      await page.getByRole('link', { name: /A Cure for Echoes/ }).waitFor()
-      await page.waitForFunction(() => document.querySelectorAll('li[data-state]:not([data-state=ready])').length === 2)
-    },
-  },
-  { name: 'exported', at: '/trip', open: exported },
-  { name: 'kept', at: '/trip', open: scrollTo(/^(Kept for the road|Держим в дороге)$/) },
-  { name: 'shelf', at: '/home', open: toShelf },
+  downloads,
+  { name: 'exported', at: '/trip', open: exported, after: [downloads] },
+  { name: 'kept', at: '/trip', open: scrollTo(/^(Kept for the road|Держим в дороге)$/), after: [downloads] },
+  { name: 'shelf', at: '/home', open: toShelf, after: [downloads] },
   {
     name: 'shelf-album',
     at: '/home',
@@ -81,6 +83,7 @@ export const offline: Place[] = [
       await toShelf(page)
       await page.getByTestId('offline-album-card').click()
     },
+    after: [downloads],
   },
 ]
 
