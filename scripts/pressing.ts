@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Page, Request } from 'playwright-core'
+import type { Browser, Page, Request } from 'playwright-core'
+import { launchChromium } from './chromium.ts'
 import { atRest, type Place, tour } from './places/place.ts'
 import { type House, openHouse, type Visitor } from './visit.ts'
 
@@ -92,11 +93,13 @@ async function walk(
   pressed: Set<string>,
   { dist, device, report, walked }: Omit<PressOptions, 'workers'>,
 ): Promise<void> {
+  let browser: Browser | undefined
   let house: House | undefined
   let way: ReturnType<typeof tour> | undefined
 
   async function goTo(place: Place) {
-    house ??= await openHouse({ dist })
+    if (!browser?.isConnected()) browser = await launchChromium()
+    house ??= await openHouse({ dist }, browser)
     way ??= tour(house, { device })
     const arrived = await way.goTo(place)
     // On a busy machine a screen that has arrived may still have to run, and only then asks for what it shows.
@@ -197,4 +200,5 @@ async function walk(
     walked(here.name)
   }
   await house?.close()
+  await browser?.close()
 }

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { BrowserContextOptions, Page } from 'playwright-core'
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
 import { build } from 'vite'
 import type { ShellKind } from '#core/platform/native-shell.ts'
 import { type Shell, startShell } from '../local-server/native/index.ts'
@@ -44,10 +44,10 @@ export async function buildApart() {
   return { dist, remove }
 }
 
-/** The built application on a server of its own, and a browser to open it in. */
-export async function openHouse(options: ServerOptions) {
+/** The built application on a server of its own, and a browser to open it in; one that is lent outlives the house. */
+export async function openHouse(options: ServerOptions, lent?: Browser) {
   const server = await startServer(options)
-  const browser = await launchChromium()
+  const browser = lent ?? (await launchChromium())
   const shells: Shell[] = []
 
   /** A freshly installed app, which lives as long as the house. */
@@ -98,7 +98,7 @@ export async function openHouse(options: ServerOptions) {
     visit,
     openShell,
     async close() {
-      await browser.close()
+      await (lent ? Promise.all(lent.contexts().map((each) => each.close())) : browser.close())
       await Promise.all([server, ...shells].map((each) => each.close()))
     },
   }

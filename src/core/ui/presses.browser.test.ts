@@ -71,6 +71,27 @@ describe('of taps', () => {
       expect(pressed).toHaveBeenCalledTimes(count)
     }
   })
+
+  test.for(['touch', 'mouse'])(
+    'the second one of a %s misses what lay under a control that has gone',
+    (pointerType) => {
+      document.body.innerHTML = '<div style="height: 9rem"><button>Smaller picture</button></div>'
+      const [picture] = document.body.children
+      const control = button('Smaller picture') as Element
+      const place = control.getBoundingClientRect()
+      control.addEventListener('click', () => control.remove())
+      const from = pointerType === 'touch' ? 5000 : 7000
+      tapAt(place, from, 1, pointerType)
+      for (const type of ['pointerdown', 'click']) picture?.addEventListener(type, () => pressed(type))
+      tapAt(place, from + 400, 2, pointerType)
+      expect(pressed).not.toHaveBeenCalled()
+      tapAt(place, from + 1200, 1, pointerType)
+      expect(pressed.mock.calls).toEqual([['pointerdown'], ['click']])
+      // On the picture itself both count.
+      tapAt(place, from + 1400, 2, pointerType)
+      expect(pressed).toHaveBeenCalledTimes(4)
+    },
+  )
 })
 
 test('the second half of a double click leaves the focus to what the first has opened', async () => {

@@ -21,6 +21,10 @@ const isSingle = (target: EventTarget | null): boolean => {
   return !!control && !(target as Element).matches(TYPED) && !control.closest(FAST)
 }
 
+/** Hits a picture, or the veil behind what has just opened: those act on presses, too. */
+const isBeside = (target: EventTarget | null): boolean =>
+  target instanceof Element && !controlAt(target) && !target.matches(TYPED) && !target.closest(FAST)
+
 function swallow(event: Event): void {
   event.preventDefault()
   event.stopImmediatePropagation()
@@ -36,19 +40,24 @@ export function watchPresses(): void {
   const capture = { capture: true }
   /** Phones count taps each in their own way, and begin anew with another control. Absent for a mouse. */
   let tappedAgain: boolean | undefined
+  /** Where the first half was. */
   let tapped: Element | null = null
   let last = { at: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
   // What a key or a script clicks has no count.
   const isAgain = ({ detail }: MouseEvent) => detail > 0 && (tappedAgain ?? detail > 1)
-  const isSecond = (event: MouseEvent) => isAgain(event) && isSingle(event.target)
+  const isSecond = (event: MouseEvent) =>
+    isAgain(event) && (isSingle(event.target) || (!!tapped && isBeside(event.target)))
   addEventListener(
     'pointerdown',
-    ({ target, pointerType, timeStamp, clientX, clientY }) => {
+    (event) => {
+      const { target, pointerType, timeStamp, clientX, clientY } = event
       const control = controlAt(target)
       const isNear = Math.hypot(clientX - last.x, clientY - last.y) < DOUBLE_TAP.px
       const isSoon = timeStamp - last.at < (tapped && control !== tapped ? DOUBLE_TAP.otherMs : DOUBLE_TAP.ms)
-      tappedAgain = pointerType === 'touch' ? isNear && isSoon : undefined
-      if (!tappedAgain) tapped = control
+      const again = isNear && isSoon
+      tappedAgain = pointerType === 'touch' ? again : undefined
+      if (!again) tapped = control
+      else if (tapped && isBeside(target)) swallow(event)
     },
     capture,
   )
@@ -60,6 +69,7 @@ export function watchPresses(): void {
     },
     capture,
   )
+  addEventListener('dblclick', (event) => tapped && isBeside(event.target) && swallow(event), capture)
   // Nor does it move the focus to what has just appeared there, be it a control or not.
   let beganOnControl = false
   addEventListener(
