@@ -76,7 +76,8 @@ export async function openHouse(options: ServerOptions, lent?: Browser) {
       }),
     )
     if (lite) await context.addInitScript(ageing())
-    if (device === 'tv') await context.addInitScript(() => localStorage.setItem('orvan.device', 'tv'))
+    // The frame of a trailer has no storage.
+    if (device === 'tv') await context.addInitScript(() => top === self && localStorage.setItem('orvan.device', 'tv'))
     if (as && shell) await signInto(shell, server, as)
     else if (as) {
       const password = server.people.find((person) => person.email === as)?.password
