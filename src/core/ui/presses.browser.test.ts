@@ -40,6 +40,7 @@ describe('of taps', () => {
     for (const event of [
       new PointerEvent('pointerdown', { ...place, pointerType }),
       new MouseEvent('click', { ...place, detail }),
+      ...(detail === 2 ? [new MouseEvent('dblclick', { ...place, detail })] : []),
     ])
       document
         .elementFromPoint(place.clientX, place.clientY)
@@ -82,14 +83,14 @@ describe('of taps', () => {
       control.addEventListener('click', () => control.remove())
       const from = pointerType === 'touch' ? 5000 : 7000
       tapAt(place, from, 1, pointerType)
-      for (const type of ['pointerdown', 'click']) picture?.addEventListener(type, () => pressed(type))
+      for (const type of ['pointerdown', 'click', 'dblclick']) picture?.addEventListener(type, () => pressed(type))
       tapAt(place, from + 400, 2, pointerType)
       expect(pressed).not.toHaveBeenCalled()
       tapAt(place, from + 1200, 1, pointerType)
       expect(pressed.mock.calls).toEqual([['pointerdown'], ['click']])
       // On the picture itself both count.
       tapAt(place, from + 1400, 2, pointerType)
-      expect(pressed).toHaveBeenCalledTimes(4)
+      expect(pressed).toHaveBeenCalledTimes(5)
     },
   )
 })
