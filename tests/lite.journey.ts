@@ -69,7 +69,9 @@ describe('the lite front end', () => {
 
     await page.goto('settings')
     await focusIsOn(page, 'Settings')
-    await press(page, 'Enter', 'ArrowRight', 'Enter')
+    await press(page, 'Enter')
+    await focusIsOn(page, 'Same as the system')
+    await press(page, 'ArrowRight', 'Enter')
     await heading(page, 'Настройки')
     await focusIsOn(page, 'Русский')
     expect(await page.getByRole('button', { name: 'Перейти на полную версию' }).count()).toBe(0)
