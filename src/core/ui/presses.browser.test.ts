@@ -32,6 +32,20 @@ test('the second half of a double click misses the row that moved up, and a late
   expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
 })
 
+test.for([
+  '<p style="height: 9rem">Sure?</p>',
+  '<textarea style="display: block; width: 100%; height: 9rem"></textarea>',
+])('the second half of a double click leaves the focus to what the first has opened, over %s', async (under) => {
+  document.body.innerHTML = '<main tabindex="-1"><button>Ask</button></main>'
+  button('Ask')?.addEventListener('click', () => {
+    document.querySelector('main')?.insertAdjacentHTML('afterbegin', `${under}<button>No</button>`)
+    button('No')?.focus()
+  })
+  await userEvent.dblClick(button('Ask') as Element)
+  expect(focused()).toBe('No')
+})
+
+// Their clock runs ahead, so no true click may follow.
 describe('of taps', () => {
   const start = performance.now() + 1000
   /** What a finger or a mouse hits there at that moment. */
@@ -93,18 +107,6 @@ describe('of taps', () => {
       expect(pressed).toHaveBeenCalledTimes(5)
     },
   )
-})
-
-test('the second half of a double click leaves the focus to what the first has opened', async () => {
-  document.body.innerHTML = '<main tabindex="-1"><button>Ask</button></main>'
-  button('Ask')?.addEventListener('click', () => {
-    document
-      .querySelector('main')
-      ?.insertAdjacentHTML('afterbegin', '<p style="height: 9rem">Sure?</p><button>No</button>')
-    button('No')?.focus()
-  })
-  await userEvent.dblClick(button('Ask') as Element)
-  expect(focused()).toBe('No')
 })
 
 test('a held key presses once, but for controls that are meant to be held', async () => {

@@ -40,7 +40,7 @@ export function watchPresses(): void {
   const capture = { capture: true }
   /** Phones count taps each in their own way, and begin anew with another control. Absent for a mouse. */
   let tappedAgain: boolean | undefined
-  /** Where the first half was. */
+  /** The control that took the first half, if one did. */
   let tapped: Element | null = null
   let last = { at: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
   // What a key or a script clicks has no count.
@@ -56,7 +56,7 @@ export function watchPresses(): void {
       const isSoon = timeStamp - last.at < (tapped && control !== tapped ? DOUBLE_TAP.otherMs : DOUBLE_TAP.ms)
       const again = isNear && isSoon
       tappedAgain = pointerType === 'touch' ? again : undefined
-      if (!again) tapped = control
+      if (!again) tapped = isSingle(target) ? control : null
       else if (tapped && isBeside(target)) swallow(event)
     },
     capture,
@@ -71,12 +71,10 @@ export function watchPresses(): void {
   )
   addEventListener('dblclick', (event) => tapped && isBeside(event.target) && swallow(event), capture)
   // Nor does it move the focus to what has just appeared there, be it a control or not.
-  let beganOnControl = false
   addEventListener(
     'mousedown',
     (event) => {
-      if (!isAgain(event)) beganOnControl = isSingle(event.target)
-      else if (beganOnControl || isSecond(event)) event.preventDefault()
+      if (isAgain(event) && (tapped || isSecond(event))) event.preventDefault()
     },
     capture,
   )
