@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 
 const pressed = vi.fn()
@@ -47,7 +47,11 @@ test.for([
 
 // Their clock runs ahead, so no true click may follow.
 describe('of taps', () => {
-  const start = performance.now() + 1000
+  let start = 0
+  // After every true click of the tests above.
+  beforeAll(() => {
+    start = performance.now() + 1000
+  })
   /** What a finger or a mouse hits there at that moment. */
   function tapAt({ left, top }: DOMRect, ms: number, detail = 1, pointerType = 'touch') {
     const place = { bubbles: true, clientX: left + 2, clientY: top + 2 }
