@@ -87,7 +87,7 @@ export class Playback {
     }
   }
 
-  stop(position = this.#timeline.position): void {
+  stop(position = this.#timeline.target): void {
     if (!this.#env.scope.live()) return
     this.#env.settle('failed')
     // What never played must not move the place where the viewer left off.

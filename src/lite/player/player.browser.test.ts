@@ -114,6 +114,13 @@ test('quick skips add up to one new stream, and a skip back into what has arrive
   expect(sources).toEqual(['film.mp4', 'film.mp4?t=640'])
 })
 
+test('whoever leaves right after a skip goes on at the place that was shown', async () => {
+  const { pass, told } = await playing()
+  press('ArrowRight', 'ArrowRight', 'ArrowRight', 'Escape')
+  await pass()
+  expect(told('stop')).toEqual([{ session_id: 's', position_s: 630 }])
+})
+
 test('skipping again or pausing while a stream loads does not close the player', async () => {
   const { pass, player, fire } = await playing()
   for (let i = 0; i < 2; i++) {
