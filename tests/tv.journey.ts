@@ -72,6 +72,7 @@ it('the card of a start that failed is pressed with the remote', async ({ house,
 it('the choices of a filter take the remote, and Back closes them', async ({ visit }) => {
   const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
   await page.goto('library/films')
+  await focusIsOn(page.locator('[data-grid] [data-id]').first())
   const sort = page.getByRole('button', { name: /^Sort: Name/ })
   await pressOn(sort)
   const choices = page.getByRole('group', { name: 'Sort' })

@@ -23,6 +23,8 @@ export interface FocusFacade {
   pushTrap(group: string): () => void
   pushBack(handler: () => boolean): () => void
   handle(action: FocusAction): boolean
+  startScreen(): void
+  readonly goneOn: boolean
   readonly current: FocusItem | undefined
 }
 
@@ -54,6 +56,10 @@ export const focus: FocusFacade = {
   pushTrap: (group) => engine?.focus.pushTrap(group) ?? nothing,
   pushBack: (handler) => engine?.focus.pushBack(handler) ?? nothing,
   handle: (action) => engine?.focus.handle(action) ?? false,
+  startScreen: () => engine?.focus.startScreen(),
+  get goneOn() {
+    return engine?.focus.goneOn ?? false
+  },
   get current() {
     return engine?.focus.current
   },

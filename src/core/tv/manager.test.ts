@@ -282,6 +282,25 @@ describe('groups', () => {
   })
 })
 
+test('whoever has gone on in a screen is left alone until the next screen, or until their control goes', () => {
+  const { manager, add, go } = page()
+  add('search', rect(0, 0))
+  const remove = add('sort', rect(150, 0))
+  manager.focusGroup('main')
+  const seen = [manager.goneOn]
+  const note = () => seen.push(manager.goneOn)
+  go('down')
+  note()
+  go('right')
+  note()
+  manager.startScreen()
+  note()
+  go('left', 'right')
+  remove()
+  note()
+  expect(seen).toEqual([false, false, true, false, false])
+})
+
 describe('an open sheet', () => {
   test('keeps the arrows, and OK does not reach behind it', () => {
     const { manager, add, go, state } = page()

@@ -99,6 +99,7 @@ export class FocusManager {
   #awaited: string | undefined
   /** Has the focus only because its group had nothing better yet. */
   #makeshiftId: string | undefined
+  #moved = false
 
   get #trap(): string | undefined {
     return this.#traps[this.#traps.length - 1]
@@ -118,6 +119,15 @@ export class FocusManager {
   /** The group that was to take the focus when it had nothing yet; the next focus ends the wait. */
   get awaited(): string | undefined {
     return this.#awaited
+  }
+
+  /** Somebody has gone on with the arrows since the screen was opened: what comes late leaves them where they are. */
+  get goneOn(): boolean {
+    return this.#moved && this.current !== undefined
+  }
+
+  startScreen(): void {
+    this.#moved = false
   }
 
   register(item: FocusItem): () => void {
@@ -195,7 +205,9 @@ export class FocusManager {
 
   move(direction: Direction): boolean {
     const target = this.next(direction)
-    return target !== undefined && this.focusItem(target.id)
+    if (!target) return false
+    this.#moved = true
+    return this.focusItem(target.id)
   }
 
   /** Where an arrow leads. */

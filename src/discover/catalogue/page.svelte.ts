@@ -19,5 +19,6 @@ export async function focusCard(where: string | undefined, ref: string | undefin
   if (!device.tv) return
   await tick()
   await new Promise(requestAnimationFrame)
+  if (focus.goneOn) return
   if (!focus.focusItem(`discover:${where}:${ref}`)) focus.focusGroup('main')
 }

@@ -26,7 +26,7 @@ export async function focusOnArrival(first: string, opened: unknown): Promise<vo
   for (let attempt = 0; attempt < (opened ? 20 : 1); attempt++) {
     await new Promise(requestAnimationFrame)
     // Somebody has gone on before the first picture was drawn.
-    if (own !== arrivals) return
+    if (own !== arrivals || focus.goneOn) return
     if (focus.current?.group === 'mini' || focusedTile() || (opened && focusTile(opened))) return
   }
   if (device.tv) focusTile(first)

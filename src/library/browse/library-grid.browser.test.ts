@@ -216,6 +216,38 @@ test('a filter that could not be applied stays in reach, and the next try leads 
   await expect.poll(() => document.activeElement).toBe(container.querySelector('[data-id=b]') ?? undefined)
 })
 
+function layOutForTv() {
+  useEngine(engine)
+  const layout: { tv: boolean } = device
+  layout.tv = true
+  onTestFinished(() => {
+    layout.tv = false
+  })
+}
+
+test.each([
+  ['begins at the first title', false],
+  ['stays where somebody has taken it before the titles came', true],
+])('a remote %s', async (_, early) => {
+  layOutForTv()
+  let answer: (page: LibraryItemsPage) => void = () => {}
+  answerApi({ [LIBRARIES]: libraries, [items('f')]: () => new Promise((resolve) => (answer = resolve)) })
+  const { container, getByRole } = await open('/library/films')
+  const sort = getByRole('button', { name: /^Sort/ })
+  await expect.element(sort).toBeVisible()
+  engine.focus.startScreen()
+  engine.focus.focusItem('panel:sort')
+  if (early) engine.focus.move('left')
+  const start = document.activeElement
+  expect(start === sort.element()).toBe(!early)
+
+  answer(page(many))
+  const first = () => container.querySelector('[data-id="film 0"]')
+  await vi.waitFor(() => expect(first()).not.toBeNull())
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  expect(document.activeElement).toBe(early ? start : first())
+})
+
 test.each([
   ['', false],
   [' and however late the picture is drawn', true],
@@ -230,12 +262,7 @@ test.each([
     })
     vi.spyOn(globalThis, 'cancelAnimationFrame').mockImplementation((each) => void frames.delete(each))
   }
-  useEngine(engine)
-  const layout: { tv: boolean } = device
-  layout.tv = true
-  onTestFinished(() => {
-    layout.tv = false
-  })
+  layOutForTv()
   answerApi({ [LIBRARIES]: libraries, [items('f')]: page(many), [items('s')]: page([film('Series')]) })
   const { container, names } = await open('/library/films')
   await vi.waitFor(() => expect(names()).toContain('film 2'))
