@@ -138,6 +138,8 @@ test('two impatient presses of a key are one, also where the first has moved the
   expect([counts(watched, 4000), counts(field, 4180), counts(field, 4600)]).toEqual([true, false, true])
   // Another key in between tells that it was meant.
   expect(['Enter', 'ArrowLeft', 'Enter'].map((key, i) => counts(watched, 5000 + i, key))).toEqual([true, true, true])
+  // A page may be as young as that itself.
+  expect(['ArrowLeft', 'Enter'].map((key, i) => counts(watched, 100 + i, key))).toEqual([true, true])
 })
 
 test('a field in its label keeps the double click that picks a word, and the held key that repeats a letter', async () => {

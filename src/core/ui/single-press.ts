@@ -8,6 +8,8 @@ const FAST = '[data-fast]'
 
 /** So soon nobody presses again on purpose. */
 const DOUBLE_MS = 250
+/** Not 0: that is when the page began, and its first press may follow at once. */
+const NEVER = Number.NEGATIVE_INFINITY
 /**
  * A double tap hits one spot: two controls lie further apart. What a control has brought under the finger waits
  * longer, since nobody has read it yet, while a switch may soon be tapped off again.
@@ -36,13 +38,13 @@ function swallow(event: Event): void {
  */
 export function watchPresses(): void {
   let pressed: EventTarget | null = null
-  let pressedAt = 0
+  let pressedAt = NEVER
   const capture = { capture: true }
   /** Phones count taps each in their own way, and begin anew with another control. Absent for a mouse. */
   let tappedAgain: boolean | undefined
   /** The control that took the first half, if one did. */
   let tapped: Element | null = null
-  let last = { at: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
+  let last = { at: NEVER, x: 0, y: 0 }
   // What a key or a script clicks has no count.
   const isAgain = ({ detail }: MouseEvent) => detail > 0 && (tappedAgain ?? detail > 1)
   const isSecond = (event: MouseEvent) =>
@@ -86,7 +88,7 @@ export function watchPresses(): void {
       const presses = enter || key === ' '
       // Keys have no double click of their own. The second half may meet what the first has given the focus.
       const second = repeat || (presses && timeStamp - pressedAt < DOUBLE_MS)
-      pressedAt = presses ? timeStamp : 0
+      pressedAt = presses ? timeStamp : NEVER
       if (!second) pressed = target
       else if (presses && isSingle(target)) swallow(event)
       // In a field it would send the form again and again, or one that has just opened.
