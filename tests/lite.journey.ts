@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, inject, onTestFinished } from 'vitest'
 import { it } from './app.ts'
-import { press } from './remote.ts'
+import { press, pressOn } from './remote.ts'
 
 /* Every page here lacks all that the oldest engines lack, and is worked with a remote's keys. */
 
@@ -117,6 +117,25 @@ describe('the lite front end', () => {
     await page.keyboard.down('Enter')
     await page.keyboard.up('Enter')
     expect(await page.locator('.player').count()).toBe(0)
+  })
+
+  it('leaves whoever has gone back to the rail there when the title comes', async ({ visit }) => {
+    const page = await visit({ ...tv, as })
+    let answer = () => {}
+    const asked = new Promise<void>((resolve) => (answer = resolve))
+    await page.route('**/api/v1/items/*', (route) => asked.then(() => route.continue()))
+    await page.goto('home')
+    await pressOn(page.locator('.rowgroup').nth(1).locator('.card').first())
+    await page.getByText('Loading', { exact: true }).waitFor()
+    await press(page, 'ArrowLeft')
+    const rail = page.locator('nav :focus')
+    await rail.waitFor()
+    answer()
+    await page
+      .getByRole('button', { name: /^(Play|Continue)/ })
+      .first()
+      .waitFor()
+    expect(await rail.count()).toBe(1)
   })
 
   it('scrolls a long description to its end', async ({ visit }) => {

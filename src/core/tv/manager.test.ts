@@ -301,6 +301,20 @@ test('whoever has gone on in a screen is left alone until the next screen, or un
   expect(seen).toEqual([false, false, true, false, false])
 })
 
+test.each([
+  ['down', false],
+  ['left', true],
+] as const)('%s pressed while a screen is still empty counts as going on: %s', (direction, counts) => {
+  const { manager, add, go } = page()
+  add('nav:home', rect(0, 0), { group: 'nav' })
+  const remove = add('card', rect(200, 0))
+  manager.focusItem('card')
+  remove()
+  manager.startScreen()
+  expect(go(direction)).toBe('nav:home')
+  expect(manager.goneOn).toBe(counts)
+})
+
 describe('an open sheet', () => {
   test('keeps the arrows, and OK does not reach behind it', () => {
     const { manager, add, go, state } = page()

@@ -99,7 +99,8 @@ export class FocusManager {
   #awaited: string | undefined
   /** Has the focus only because its group had nothing better yet. */
   #makeshiftId: string | undefined
-  #moved = false
+  /** What the arrows have done since the screen was opened. */
+  #gone: 'on' | 'astray' | undefined
 
   get #trap(): string | undefined {
     return this.#traps[this.#traps.length - 1]
@@ -123,11 +124,11 @@ export class FocusManager {
 
   /** Somebody has gone on with the arrows since the screen was opened: what comes late leaves them where they are. */
   get goneOn(): boolean {
-    return this.#moved && this.current !== undefined
+    return this.#gone === 'on' && this.current !== undefined
   }
 
   startScreen(): void {
-    this.#moved = false
+    this.#gone = undefined
   }
 
   register(item: FocusItem): () => void {
@@ -206,7 +207,8 @@ export class FocusManager {
   move(direction: Direction): boolean {
     const target = this.next(direction)
     if (!target) return false
-    this.#moved = true
+    // Who presses on before there is anything to go through has chosen nothing; Left leads out of the screen on purpose.
+    this.#gone ??= this.reachable || direction === 'left' ? 'on' : 'astray'
     return this.focusItem(target.id)
   }
 

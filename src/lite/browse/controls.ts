@@ -9,7 +9,7 @@ export function reach<E extends HTMLElement>({ host, own }: BrowseContext, eleme
 
 export function initialFocus({ host }: BrowseContext, id: string): void {
   host.focus.remember('main', id)
-  if (host.enter) host.focus.focusItem(id)
+  if (host.enter && !host.focus.goneOn) host.focus.focusItem(id)
 }
 
 /** For what is drawn in place of the focused control: it takes the focus however the screen was entered. */

@@ -49,6 +49,7 @@ export function createScreen(context: ShellContext) {
   }
 
   function render(): void {
+    focus.startScreen()
     entered = inheritsFocus || focus.current?.group === 'main' || document.activeElement === main
     const { own, live } = nextTurn()
     const reach: Reach = (element, id) => {
