@@ -41,23 +41,28 @@ const look = (page: Page) =>
     top: document.activeElement?.parentElement?.offsetTop ?? 0,
   }))
 
-/** Every card stands at a whole number of rows. */
+/** Every card stands at a whole number of rows, whose height has a fraction. */
 const rowHeightOf = (page: Page) =>
   page.evaluate(() => {
-    const tops = [...document.querySelectorAll<HTMLElement>('.vgrid > *')].map(({ offsetTop }) => offsetTop)
+    const tops = [...document.querySelectorAll<HTMLElement>('.vgrid > *')].map(({ style }) =>
+      Number.parseFloat(style.top),
+    )
     return Math.min(...tops.filter((top) => top > 0))
   })
 
 /** Scrolls to a row, for which the grid loads every page before it, and focuses its first card. */
-async function goToRow(page: Page, top: number): Promise<void> {
-  await page.evaluate((to) => scrollTo(0, to), top)
-  const cardAt = (at: number) =>
-    [...document.querySelectorAll<HTMLElement>('.vgrid a')].find((card) => card.parentElement?.offsetTop === at)
-  await (await page.waitForFunction(cardAt, top, { timeout: 300_000 })).evaluate((card) => card?.focus())
+async function goToRow(page: Page, row: number, rowHeight: number): Promise<void> {
+  await page.evaluate((to) => scrollTo(0, to), row * rowHeight)
+  const cardOf = ([row, rowHeight]: [number, number]) =>
+    [...document.querySelectorAll<HTMLElement>('.vgrid a')].find(
+      (card) => Math.round((card.parentElement?.offsetTop ?? 0) / rowHeight) === row,
+    )
+  const card = await page.waitForFunction(cardOf, [row, rowHeight] satisfies [number, number], { timeout: 60_000 })
+  await card.evaluate((link) => link?.focus())
 }
 
 async function holdDown(page: Page, from: number, rowHeight: number): Promise<void> {
-  const end = (from + PRESSES) * rowHeight
+  const missing = async () => from + PRESSES - Math.round((await look(page)).top / rowHeight)
   const start = performance.now()
   let cards = 0
   for (let press = 1; press <= PRESSES; press++) {
@@ -67,10 +72,9 @@ async function holdDown(page: Page, from: number, rowHeight: number): Promise<vo
   const each = (performance.now() - start) / PRESSES
   await page.keyboard.up('ArrowDown')
   // The last presses may still wait for their titles.
-  for (let left = 50; left > 0 && (await look(page)).top < end; left--) await sleep(100)
-  const lost = Math.round((end - (await look(page)).top) / rowHeight)
+  for (let left = 50; left > 0 && (await missing()) > 0; left--) await sleep(100)
   console.log(
-    `Down held from row ${from + 1} of ${TITLES} titles: ${PRESSES} presses of ${each.toFixed(0)} ms, ${lost} lost, at most ${cards} cards in the page`,
+    `Down held from row ${from + 1} of ${TITLES} titles: ${PRESSES} presses of ${each.toFixed(0)} ms, ${await missing()} lost, at most ${cards} cards in the page`,
   )
 }
 
@@ -89,7 +93,7 @@ async function walkLibrary(page: Page): Promise<void> {
   const lastRow = Math.round((await look(page)).height / rowHeight) - 1
   for (const from of [0, lastRow - PRESSES]) {
     await slowDown(1)
-    await goToRow(page, from * rowHeight)
+    await goToRow(page, from, rowHeight)
     await slowDown(SLOWDOWN)
     await holdDown(page, from, rowHeight)
   }
