@@ -58,9 +58,6 @@ export function matchExportRecord(
   return { match: existing.state === 'ready' && existing.sha256 === file.sha256 ? 'already' : 'replace', existing }
 }
 
-/** A name for a copy that replaces another, whose parts stay until the new ones are checked. */
-export const nextFileName = (key: string, old: string): string => `${key}#${Number(/#(\d+)$/.exec(old)?.[1] ?? 0) + 1}`
-
 const decode = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
 
 async function readSubtitles(files: PickedFolder, record: ExportRecord, itemFolder: string): Promise<StoredSubtitle[]> {
@@ -107,7 +104,7 @@ export async function importItem(
   const key = downloadKey(profileId, record.item_id, record.server.id)
   const before = await store.occupant(key)
   const existing = before?.deleted ? undefined : before
-  const file = before ? nextFileName(key, before.file) : key
+  const file = await store.freeFile(key, before?.file)
   const itemFolder = `${ITEMS_PATH}/${name}`
 
   const saved = await orRemove(parts, file, async () => {

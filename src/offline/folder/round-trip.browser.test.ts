@@ -95,15 +95,21 @@ test('a lost sidecar and another poster are got over, a damaged film is not and 
   expect(await bytesOf(await store.file(first.key))).toEqual(someBytes(300, 1))
 })
 
-test('what was deleted while it plays plays on, and its new copy from a folder outlives it', async () => {
+test('what was deleted while it plays plays on, and its new copies outlive it', async () => {
   const { write, take, store, adapter } = await setUp()
   await write([episode(1)])
   const { key, file } = await take()
   const letGo = holdFile(file)
   await store.remove(key)
 
-  const again = await take()
-  expect(again.file).not.toBe(file)
+  // The second copy goes at once, and must leave its place to nobody who would write over the one that plays.
+  await take()
+  await store.remove(key)
+  const { profileId, itemId, serverId } = await take()
+  await store.remove(key)
+  expect((await store.create({ profileId, itemId, serverId })).file).not.toBe(file)
+  await store.remove(key)
+  await take()
   expect(await adapter.parts.read(file, 0)).toBeDefined()
   letGo()
   expect(await store.list()).toHaveLength(1)

@@ -111,6 +111,9 @@ export interface OutboxOp {
 export const downloadKey = (profileId: string, itemId: string, serverId = ''): string =>
   serverId ? `${profileId}/${serverId}/${itemId}` : `${profileId}/${itemId}`
 
+/** A name for a copy that replaces another, whose parts stay until the new ones are checked. */
+export const nextFileName = (key: string, old: string): string => `${key}#${Number(/#(\d+)$/.exec(old)?.[1] ?? 0) + 1}`
+
 /** Records of the first schema lack these fields. */
 export const withDownloadDefaults = (record: DownloadRecord): DownloadRecord => ({
   ...record,

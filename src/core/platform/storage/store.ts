@@ -3,7 +3,14 @@ import { type Change, changeDownload, type Fields, withFields } from './change.t
 import type { Downloader, PartStore, StorageAdapter, StorageQuota, Table } from './contract.ts'
 import { EvictedError, ignore } from './errors.ts'
 import { lockedKeys, unlessLocked, unlessPlayed } from './locks.ts'
-import { BROWSER_LOCATION, type DownloadRecord, downloadKey, isPausedByUser, withDownloadDefaults } from './records.ts'
+import {
+  BROWSER_LOCATION,
+  type DownloadRecord,
+  downloadKey,
+  isPausedByUser,
+  nextFileName,
+  withDownloadDefaults,
+} from './records.ts'
 import { Sha256 } from './sha256.ts'
 import { type FetchFile, Transfer, type TransferOptions } from './transfer.ts'
 import { type StorageUsage, usageTotals } from './usage.ts'
@@ -24,6 +31,9 @@ export interface StoreOptions {
 }
 
 export type NewDownload = Pick<DownloadRecord, 'profileId' | 'itemId'> & Fields
+
+/** Where a copy that was replaced while it plays waits for its end. */
+const replacedKey = (file: string) => `${file}#replaced`
 
 const NO_SPACE = { state: 'paused', reason: 'no_space' } as const
 
@@ -112,12 +122,20 @@ export class OfflineStore {
 
   /** A record that somebody else made meanwhile stays, and is the answer; so does a whole one that was to go. */
   async create(fields: NewDownload): Promise<DownloadRecord> {
-    const draft = this.draft(fields)
+    const named = this.draft(fields)
+    const draft = { ...named, file: await this.freeFile(named.key) }
     const record = await this.#options.downloads.update(draft.key, (stored) => {
       if (!stored?.deleted) return stored ? undefined : draft
       return stored.state === 'ready' ? withFields(stored, { deleted: undefined }) : draft
     })
     return this.#shown(record ?? draft)
+  }
+
+  /** A name for the file of a new copy: not that of the one it replaces, nor of one that still plays. */
+  async freeFile(key: string, replaced?: string): Promise<string> {
+    let file = replaced === undefined ? key : nextFileName(key, replaced)
+    while (await this.occupant(replacedKey(file))) file = nextFileName(key, file)
+    return file
   }
 
   draft(fields: NewDownload): DownloadRecord {
@@ -144,7 +162,7 @@ export class OfflineStore {
 
   /** Takes away the file of a copy that has been replaced. One that plays keeps a mark, which outlives the page. */
   async retire(record: DownloadRecord): Promise<void> {
-    const { key } = await this.save({ ...record, key: `${record.file}#replaced`, deleted: true })
+    const { key } = await this.save({ ...record, key: replacedKey(record.file), deleted: true })
     await this.remove(key)
   }
 
