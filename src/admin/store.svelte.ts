@@ -3,6 +3,7 @@ import { hasCode, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { createPoller, type Poller } from '#core/plain/poller.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { readFailedAgain } from '#core/ui/reading.svelte.ts'
 import { type AdminApi, adminApi } from './api.ts'
 import { BackupList } from './backups/backup-list.svelte.ts'
 import { AdminDoc, etagCached } from './doc.svelte.ts'
@@ -88,6 +89,8 @@ export class AdminStore {
     this.halted = undefined
     this.stop()
     this.start()
+    // The open tab was refused what it reads itself.
+    readFailedAgain()
   }
 
   setMetric(metric: HistoryMetric): void {

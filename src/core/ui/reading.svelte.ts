@@ -3,6 +3,14 @@ import { ApiError } from '../api/errors.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { keepFocus } from '../tv/focus.ts'
 
+const onShow = new Set<Reading<unknown>>()
+
+/** Every failure that is on show, for when what stood in the way is gone. */
+export function readFailedAgain(): void {
+  for (const reading of onShow) if (reading.failed) void reading.load()
+}
+connectivity.onRecovery(readFailedAgain)
+
 /**
  * Something read from the server. Only the newest answer counts, and a failure that is on show is read again once the
  * server is back.
@@ -14,11 +22,10 @@ export class Reading<T> {
   #failure = $state.raw<{ error: unknown }>()
   #read: (signal: AbortSignal) => Promise<T>
   #newest: AbortController | undefined
-  #shown = createSubscriber(() =>
-    connectivity.onRecovery(() => {
-      if (this.#failure) void this.load()
-    }),
-  )
+  #shown = createSubscriber(() => {
+    onShow.add(this)
+    return () => void onShow.delete(this)
+  })
 
   constructor(read: (signal: AbortSignal) => Promise<T>) {
     this.#read = read

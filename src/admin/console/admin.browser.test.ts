@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-svelte'
+import { router } from '#core/app/router.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { features } from '#core/shell/features.ts'
+import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
+import Admin from './Admin.svelte'
+
+await i18n.ready()
+await i18n.ensure('admin', 'server')
+
+const updates = {
+  updater: { configured: true, reachable: true, feed_configured: true, image_pins_disabled: false },
+  services: [{ service: 'orvan', mode: 'notify', current: '1.0.0', target: '2.0.0', can_apply: true }],
+  history: [],
+  matrix: { orvan: '1.0.0', services: [] },
+  time_zone: 'UTC',
+}
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+/** On the updates tab. */
+function open() {
+  let refuses = false
+  let refused: string[] = []
+  features.stepUp = async () => ({ retry: async (answer) => answer })
+  const unlessRefused = (data: object) => (request: Sent) => {
+    if (!refuses) return data
+    refused.push(request.call)
+    return refusal(403, 'forbidden')
+  }
+  answerApi({ 'GET /admin/updates': unlessRefused(updates), 'GET /admin/health': unlessRefused({}) })
+  router.go('/admin/updates')
+  return {
+    /** Until it has met a call. */
+    async refuse(call: string, begin: () => unknown) {
+      ;[refuses, refused] = [true, []]
+      await begin()
+      await expect.poll(() => refused).toContain(call)
+      refuses = false
+    },
+  }
+}
+
+test('what a tab was refused is read once the console is tried again', async () => {
+  const { refuse } = open()
+  await refuse('GET /admin/updates', () => render(Admin))
+  await button('Try again').click()
+  await expect.element(button('Check now')).toBeVisible()
+})
