@@ -48,3 +48,12 @@ test('what a tab was refused is read once the console is tried again', async () 
   await button('Try again').click()
   await expect.element(button('Check now')).toBeVisible()
 })
+
+test('a sheet that is open when the console halts stays in sight, and the note follows it', async () => {
+  const { refuse } = open()
+  await render(Admin)
+  await button('Update to 2.0.0').click()
+  await refuse('GET /admin/health', () => document.dispatchEvent(new Event('visibilitychange')))
+  await button('Cancel').click()
+  await expect.element(button('Try again')).toBeVisible()
+})
