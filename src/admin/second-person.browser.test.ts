@@ -3,6 +3,7 @@ import { answerApi } from '#core/testing/api.ts'
 import { Draft } from '#core/ui/draft.svelte.ts'
 import { Guests } from './guest/guests.svelte.ts'
 import type { GuestSettings } from './guest/records.ts'
+import { Exclusions } from './libraries/exclusions.svelte.ts'
 import { Providers } from './providers/providers.svelte.ts'
 import { CountryLookup } from './security/lookup.svelte.ts'
 import { AdminStore } from './store.svelte.ts'
@@ -68,6 +69,19 @@ test.each<Case>([
       return () => providers.save()
     },
     sends: { display_name: 'Mine', client_id: 'theirs' },
+  },
+  {
+    what: 'the excluded folders',
+    reads: '/admin/library-exclusions',
+    before: { patterns: ['old', 'kept'], mount_mappings: [] },
+    theirs: { patterns: ['kept', 'theirs'], mount_mappings: ['a=b'] },
+    async edit() {
+      const exclusions = new Exclusions()
+      await exclusions.reading.load()
+      exclusions.patterns += '\nmine'
+      return () => exclusions.save()
+    },
+    sends: { patterns: ['kept', 'mine', 'theirs'], mount_mappings: ['a=b'] },
   },
   {
     what: 'prepared versions',

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
-import { answerApi, refusal } from '#core/testing/api.ts'
+import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import FolderExclusions from './FolderExclusions.svelte'
 
 await i18n.ready()
@@ -11,16 +11,17 @@ const failure = refusal(500, 'internal')
 const stored = { patterns: ['a'], mount_mappings: ['x=y'] }
 
 test('there is no form before a read, and a save counts although the read after it fails', async () => {
-  const read = vi
-    .fn(() => failure as unknown)
-    .mockReturnValueOnce(failure)
-    .mockReturnValueOnce(stored)
-  const save = vi.fn().mockReturnValueOnce(refusal(422, 'validation_failed'))
-  answerApi({ 'GET /admin/library-exclusions': read, 'PUT /admin/library-exclusions': save })
+  let answer: unknown = failure
+  const save = vi.fn<(request: Sent) => unknown>(() => {
+    answer = failure
+  })
+  save.mockReturnValueOnce(refusal(422, 'validation_failed'))
+  answerApi({ 'GET /admin/library-exclusions': () => answer, 'PUT /admin/library-exclusions': save })
   const { getByRole, getByText } = await render(FolderExclusions)
   const [patterns, submit] = [getByRole('textbox', { name: 'Folder patterns' }), getByRole('button', { name: 'Save' })]
   await expect.element(getByRole('alert')).toBeVisible()
   expect(patterns.query()).toBeNull()
+  answer = stored
   await getByRole('button', { name: 'Try again' }).click()
   await expect.element(submit).toBeDisabled()
 

@@ -5,6 +5,12 @@ import { exclusionsApi } from './api.ts'
 /** One entry to a line, without blanks and repeats. */
 const listOf = (text: string) => [...new Set(text.split('\n').map((line) => line.trim()))].filter(Boolean)
 
+/** What is listed here, but for what somebody else has added or taken out since it was read. */
+const withTheirs = (read: string[], mine: string[], theirs: string[]) => [
+  ...mine.filter((entry) => theirs.includes(entry) || !read.includes(entry)),
+  ...theirs.filter((entry) => !read.includes(entry) && !mine.includes(entry)),
+]
+
 /** The excluded folders as the server holds them, and as they are being edited. */
 export class Exclusions {
   readonly #api = exclusionsApi()
@@ -24,12 +30,17 @@ export class Exclusions {
   }
 
   async save(): Promise<void> {
+    const read = this.reading.value
     // Without a read, a save would erase what the server holds.
-    if (!this.reading.value || !this.changed) return
+    if (!read || !this.changed) return
     await this.saving.change(async () => {
-      const lists = { patterns: listOf(this.patterns), mount_mappings: listOf(this.mounts) }
+      const latest = await this.#api.read()
+      const lists = {
+        patterns: withTheirs(read.patterns, listOf(this.patterns), latest.patterns),
+        mount_mappings: withTheirs(read.mount_mappings, listOf(this.mounts), latest.mount_mappings),
+      }
       await this.#api.save(lists)
-      const saved = { ...this.reading.value, ...lists }
+      const saved = { ...latest, ...lists }
       this.reading.set(await this.#api.read().catch(() => saved))
       return { key: 'admin.libs.exclusionsSaved' }
     })
