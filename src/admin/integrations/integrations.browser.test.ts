@@ -281,6 +281,20 @@ test('a new webhook token stays on show when the overview fails afterwards', asy
   await expect.element(button('Hide credential')).toBeVisible()
 })
 
+test('a webhook token goes with the press that replaces it, although the answer is lost', async () => {
+  await open('jellyfin_webhook', {
+    'GET webhook': { url: 'https://hook', token_set: true },
+    'POST webhook/reveal': { token: 'old' },
+    'POST webhook/rotate': () => Promise.reject(new TypeError('lost')),
+  })
+  await button('Reveal saved credential').click()
+  await expect.element(text('old')).toBeVisible()
+  await button('Rotate token').click()
+  await button('Confirm replacement').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(text('old')).not.toBeInTheDocument()
+})
+
 test('a double click only asks', async () => {
   const { bodies } = await open('jellyfin_webhook', {
     'GET webhook': { url: 'https://hook', token_set: false },
