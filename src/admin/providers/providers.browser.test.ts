@@ -59,6 +59,26 @@ test('a refused row action says why, ends a confirmation and reads the list agai
     ])
 })
 
+test('a provider that was saved without an answer is listed once the next try is refused', async () => {
+  const items: unknown[] = []
+  const taken = {
+    code: 'validation_failed',
+    message_key: '',
+    request_id: 'r',
+    fields: [{ field: '/id', code: 'taken' }],
+  }
+  const save = () => {
+    if (items.push(lantern) === 1) throw new TypeError('lost')
+    return Response.json(taken, { status: 422 })
+  }
+  await open({ 'GET /admin/oidc-providers': () => ({ items: items.slice(0, 1) }), 'POST /admin/oidc-providers': save })
+  await button('Add a provider').click()
+  await button('Save').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await button('Save').click()
+  await expect.element(button('Edit Lantern')).toBeVisible()
+})
+
 test('a double click only asks whether to delete', async () => {
   const sent = await open({})
   await button('Delete Lantern').dblClick()

@@ -62,7 +62,7 @@ export class Providers {
   async save(): Promise<boolean> {
     const { draft, editing } = this
     if (!draft || this.busy) return false
-    return this.saving.run(async () => {
+    const saved = await this.saving.run(async () => {
       if (editing) {
         const latest = await this.#latest(editing)
         // Deleted by somebody else: the form keeps what it says, and the server why it cannot be saved.
@@ -72,6 +72,9 @@ export class Providers {
       this.close()
       await this.list.load()
     })
+    // The name may be taken by an earlier try whose answer was lost.
+    if (this.saving.fieldErrors.length > 0) void this.list.load()
+    return saved
   }
 
   toggle(provider: OidcProviderConfig): Promise<void> {
