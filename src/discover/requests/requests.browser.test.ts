@@ -188,18 +188,16 @@ test('a decline needs a reason, which outlives a failure; one that comes too lat
   expect(screen.sent.flatMap(({ body }) => body ?? [])).toEqual([{ reason: 'Too loud' }, { reason: 'Too loud' }])
 })
 
-test('rules are saved within the whole share, and "Saved" never stands beside what was not sent', async () => {
+test('rules are saved within the share as it stands by then, and "Saved" never stands beside what was not sent', async () => {
   const rule = { allowed: true, approval: 'auto' }
   const odd = { ...rule, quota_per_month: 7 }
   const share = { libraries: ['films'], requests: { films: odd, series: odd, uhd: rule, music: rule, manage: false } }
   const answer = deferred<object>()
+  const olga = { id: 'o', email: 'olga@example.org', role: 'member', share }
   const sent = answerApi({
-    'GET /admin/users?limit=100': {
-      items: [
-        { id: 'a', email: 'anna@example.org', role: 'admin', share },
-        { id: 'o', email: 'olga@example.org', role: 'member', share },
-      ],
-    },
+    'GET /admin/users?limit=100': () => ({
+      items: [{ id: 'a', email: 'anna@example.org', role: 'admin', share }, { ...olga }],
+    }),
     'PUT /admin/users/o/share': () => answer.promise,
   })
   const screen = await render(MembersPanel, { members: new Members() })
@@ -209,15 +207,19 @@ test('rules are saved within the whole share, and "Saved" never stands beside wh
   await expect.element(radio('Films: Per month', '7 requests')).toBeChecked()
   await radio('Films', 'Not allowed').click()
   await radio('Series: Per month', 'No limit').click()
+  // Another administrator has closed the library meanwhile, and opened 4K.
+  olga.share = { libraries: [], requests: { ...share.requests, uhd: odd } }
   await save.click()
+  await expect.poll(() => sent.at(-1)?.call).toBe('PUT /admin/users/o/share')
   await screen.getByRole('switch').click()
-  answer.resolve(share)
+  const saved = {
+    libraries: [],
+    requests: { ...share.requests, uhd: odd, films: { ...odd, allowed: false }, series: rule },
+  }
+  expect(sent.at(-1)?.body).toEqual(saved)
+  answer.resolve(saved)
   await expect.element(save).toBeEnabled()
   expect(screen.getByText('Saved').query()).toBeNull()
-  expect(sent.at(-1)?.body).toEqual({
-    ...share,
-    requests: { ...share.requests, films: { ...odd, allowed: false }, series: rule },
-  })
 
   await save.click()
   await expect.element(screen.getByText('Saved')).toBeVisible()
