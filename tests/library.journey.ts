@@ -34,6 +34,32 @@ describe('the library', () => {
     expect(await seen.boundingBox()).toEqual(left)
   })
 
+  it('tells how much of a film has been watched, on its own page and in the list behind it', async ({ visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await page.request.put('api/v1/me/hints', { data: { enabled: false } })
+    await page.goto('library/films')
+    const fresh = page.locator('a[data-testid=tile]:not(:has(.seen, .progress), [data-ref])').first()
+    const tile = page.locator(`a[data-id="${await fresh.getAttribute('data-id')}"]`)
+    await tile.click()
+    await page.getByRole('link', { name: 'Play', exact: true }).click()
+    const playsPast = (share: number) =>
+      page.waitForFunction((wanted) => {
+        const { currentTime = 0, duration = 0 } = document.querySelector('video') ?? {}
+        return currentTime > duration * wanted
+      }, share)
+    await playsPast(0)
+    await page.goBack()
+    await page.evaluate(() => {
+      const video = document.querySelector('video')
+      if (video) video.currentTime = video.duration / 2
+    })
+    await playsPast(0.5)
+    await page.getByRole('button', { name: 'Close the player' }).click()
+    await page.getByRole('link', { name: /^Continue from \d/ }).waitFor()
+    await page.goBack()
+    expect(await tile.locator('.progress').getAttribute('data-progress')).toMatch(/^0\.5/)
+  })
+
   it('finds a title while its name is typed', async ({ visit }) => {
     const page = await visit({ as: 'daniel@orvan.test' })
     await page.goto('search')

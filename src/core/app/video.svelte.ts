@@ -12,6 +12,18 @@ export const setOpenVideo = (itemId?: string, wholes: OpenVideo['wholes'] = []):
   openVideo.wholes = wholes
 }
 
+const listeners = new Set<() => void>()
+
+/** For what tells how much has been watched: called once the server knows where a title was left. */
+export function onWatched(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+export const noteWatched = (): void => {
+  for (const listener of [...listeners]) listener()
+}
+
 interface VideoOwner {
   close(unsaid?: boolean): void
   leave(): Promise<() => void>

@@ -3,6 +3,7 @@ import { SvelteMap } from 'svelte/reactivity'
 import { scopeKey } from '#core/app/scope.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
 import type { MenuSubject } from '#core/shell/menu-subject.ts'
+import { libraryNews } from '../browse/library-news.svelte.ts'
 
 /** The series and the season that a title is part of. */
 type Wholes = readonly (string | undefined)[]
@@ -34,6 +35,8 @@ export function setWatchedOverride(id: string, watched: boolean, wholes: Wholes 
     if (mark.wholes.includes(id)) watchedOverrides.set(part, { ...mark, watched })
   }
   watchedOverrides.set(id, { watched, wholes })
+  // Only the server knows how much of the whole has now been watched.
+  if (wholes.some(Boolean)) libraryNews.grow()
 }
 
 /** The subject as it stands after the marks made on this page. */

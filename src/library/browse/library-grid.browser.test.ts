@@ -29,6 +29,7 @@ const say = (type: string, data: Record<string, unknown> = {}) => {
 // The screen's module listens from the moment it is loaded.
 hearHub()
 const { default: Browse } = await import('./Browse.svelte')
+const { setWatchedOverride } = await import('../actions/overrides.svelte.ts')
 
 const film = (name: string, more: Partial<LibraryItem> = {}): LibraryItem => ({ id: name, kind: 'film', name, ...more })
 const page = (items: LibraryItem[], more: Partial<LibraryItemsPage> = {}): LibraryItemsPage => ({
@@ -166,6 +167,17 @@ test('a download moves its own tile and reads nothing; a title that is gone leav
   await vi.waitFor(() => expect(names()).toEqual(['Embers', 'Salt']))
   // One reading for the index, none for the download.
   expect(sent.filter(({ call }) => call === items('f'))).toHaveLength(2)
+})
+
+test('a series is read again once one of its episodes was marked', async () => {
+  let episodes_watched = 3
+  const tide = () => film('Tide', { kind: 'series', episodes_watched, episode_count: 10 })
+  answerApi({ [LIBRARIES]: libraries, [items('s')]: () => page([tide()]) })
+  const { getByText } = await open('/library/series')
+  await expect.element(getByText('3/10')).toBeVisible()
+  episodes_watched++
+  setWatchedOverride('pilot', true, ['Tide'])
+  await expect.element(getByText('4/10')).toBeVisible()
 })
 
 test('news of requests come in bursts and cause one refresh', async () => {

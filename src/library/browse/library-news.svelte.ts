@@ -1,5 +1,6 @@
 import { SvelteMap } from 'svelte/reactivity'
 import { profileState } from '#core/app/profiles.svelte.ts'
+import { onWatched } from '#core/app/video.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { liveRequestFromRecord } from '#discover/live-request.ts'
@@ -12,7 +13,7 @@ const CHANGES = ['library.index_changed', 'library.requests_changed', 'request.r
 
 /** What the hub tells of the library, whatever screen is open. */
 class LibraryNews {
-  /** Grows when titles may have come or gone; a listing that is behind reads itself again. */
+  /** Grows when titles may have come, gone or been watched; a listing that is behind reads itself again. */
   revision = 0
   /** By the request's id, or by its title's reference for records that do not name it. */
   #requests = new SvelteMap<string, ItemRequest>()
@@ -54,3 +55,4 @@ class LibraryNews {
 
 export const libraryNews = new LibraryNews()
 hub.listen((message) => libraryNews.hear(message))
+onWatched(() => libraryNews.grow())

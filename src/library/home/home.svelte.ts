@@ -17,7 +17,8 @@ export class Home {
   #asked = 0
   #answered = 0
 
-  async load(): Promise<void> {
+  /** A failure shows in place of the rows, unless nobody has asked for them. */
+  async load(unasked = false): Promise<void> {
     const turn = ++this.#asked
     /** Answers may overtake each other; an older one never replaces a newer one. */
     const isNews = () => {
@@ -33,7 +34,7 @@ export class Home {
       this.error = undefined
       this.loads++
     } catch (error) {
-      if (isNews()) this.error = error
+      if (isNews() && !unasked) this.error = error
       markSettled()
     }
   }

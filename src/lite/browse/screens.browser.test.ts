@@ -3,7 +3,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ScreenHost } from '../host.ts'
 import { createScope } from '../scope.ts'
 import { type Asked, fakeClock, press, railLink, serve, shellFor } from '../testing.ts'
-import { onHub } from './changes.ts'
+import { libraryRevision, onHub } from './changes.ts'
 import { browseHost, screenOf } from './screens.ts'
 
 function open(routeId: string, answer: (asked: Asked) => unknown, id = '', overrides: Partial<ScreenHost> = {}) {
@@ -97,8 +97,9 @@ test('search draws only the answer to the latest text, and Show more hands the f
 })
 
 describe('a title', () => {
-  test('pressed again right after a stop plays from the new position, not the old one', async () => {
+  test('pressed again right after a stop plays from the new position, and the list behind it is out of date', async () => {
     let position_s = 754
+    const before = libraryRevision()
     const { host, pass, stopPlayback } = open('film', () => film(1, { watch: { position_s } }), 'f1')
     await pass()
     expect(focused()).toBe('Continue from 12:34')
@@ -110,6 +111,7 @@ describe('a title', () => {
     press('Enter')
     await pass(500)
     expect([focused(), vi.mocked(host.play).mock.calls]).toEqual(['Continue from 52:34', [['f1', 3154]]])
+    expect(libraryRevision()).toBeGreaterThan(before)
   })
 
   test('keeps the chosen season and the focused episode through a playback', async () => {

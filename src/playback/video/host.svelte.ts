@@ -2,7 +2,7 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { reloadHooks } from '#core/app/reload.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { withAppName } from '#core/app/title.ts'
-import { onCloseVideo, setOpenVideo } from '#core/app/video.svelte.ts'
+import { noteWatched, onCloseVideo, setOpenVideo } from '#core/app/video.svelte.ts'
 import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
 import { car } from '#core/tv/car.svelte.ts'
 import { playPath } from '#core/ui/text.ts'
@@ -218,6 +218,7 @@ class VideoHost {
     forgetReloadState()
     rememberBandwidth(player.media.bandwidthEstimate())
     const closed = Promise.allSettled([this.#closing, player.controller.close(unsaid)])
+    void closed.then(noteWatched)
     this.#player = undefined
     this.itemId = ''
     this.snap = this.item = this.next = this.previous = this.#startS = undefined

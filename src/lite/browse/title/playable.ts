@@ -1,6 +1,7 @@
 import type { LibraryItem, LibraryItemDetail } from '#library/records.ts'
 import { dim, fill, listen } from '../../dom.ts'
 import type { ScreenHost, StartResult } from '../../host.ts'
+import { bumpLibrary } from '../changes.ts'
 import { type BrowseContext, getJson } from '../context.ts'
 import { itemLink } from '../items.ts'
 import { loadScreen } from '../screen.ts'
@@ -88,6 +89,8 @@ export function loadPlayable<T>(
     host.onStopped(async (saved) => {
       press.hold()
       await saved
+      // The list that led here shows how much has been watched.
+      bumpLibrary()
       if (ctx.live()) await loader.refresh()
       press.release()
     }),
