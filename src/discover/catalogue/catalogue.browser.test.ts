@@ -1,9 +1,10 @@
-import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import Card from '../CatalogueCard.svelte'
 import type { CatalogueCard } from '../records.ts'
 import { requestAccess } from '../request-access.svelte.ts'
 import { playHub } from '../testing.ts'
@@ -12,7 +13,6 @@ import DiscoverHome from './DiscoverHome.svelte'
 import DiscoverPerson from './DiscoverPerson.svelte'
 import DiscoverResults from './DiscoverResults.svelte'
 import { loadDiscoverGenres } from './genres.ts'
-import { requestNews } from './request-news.svelte.ts'
 import { Results } from './results.svelte.ts'
 
 await i18n.ready()
@@ -132,15 +132,16 @@ test('what is typed into the search takes the place of what was typed before', a
   expect(history.length).toBe(entries)
 })
 
-test('a card shows a request that was made after it was read, and none that was cancelled', () => {
+test('a card shows a request that was made after it was read, and none that was cancelled', async () => {
   const tell = playHub()
-  onTestFinished(requestNews.follow())
   const [fresh, asked] = [card(1), card(2, { request: { id: 'old', status: 'approved' } })]
-  const states = () => [fresh, asked].map((each) => requestNews.current(each).request?.status)
+  for (const each of [fresh, asked]) await render(Card, { card: each, width: 100, where: 'similar' })
+  const states = () => [...document.querySelectorAll<HTMLElement>('[data-state]')].map(({ dataset }) => dataset.state)
+  await expect.poll(states).toEqual(['approved'])
   tell({ type: 'request.update', data: { id: 'new', ref: fresh.ref, state: 'searching' } })
-  expect(states()).toEqual(['searching', 'approved'])
+  await expect.poll(states).toEqual(['searching', 'approved'])
   for (const id of ['new', 'old']) tell({ type: 'request.removed', data: { id } })
-  expect(states()).toEqual([undefined, undefined])
+  await expect.poll(states).toEqual([])
 })
 
 test('the order of a browse page survives its own links, and a studio without a record still lists', async () => {

@@ -1,4 +1,4 @@
-import { SvelteMap, SvelteSet } from 'svelte/reactivity'
+import { createSubscriber, SvelteMap, SvelteSet } from 'svelte/reactivity'
 import { liveRequestFromRecord } from '../live-request.ts'
 import type { ItemRequest } from '../records.ts'
 import { watchRequests } from '../watch-requests.ts'
@@ -8,14 +8,8 @@ class RequestNews {
   #byRef = new SvelteMap<string, ItemRequest>()
   #removed = new SvelteSet<string | undefined>()
 
-  /** The card or album with its request as it stands now. */
-  current<T extends { ref: string; request?: ItemRequest }>(entry: T): T {
-    const request = this.#byRef.get(entry.ref) ?? entry.request
-    return { ...entry, request: request && !this.#removed.has(request.id) ? request : undefined }
-  }
-
-  /** Answers how to stop. */
-  follow(): () => void {
+  /** Listens while any card is shown; those of the next screen are read anew. */
+  #shown = createSubscriber(() => {
     // After a gap in the messages, what was heard before it may be older than what is read next.
     const forget = () => void this.#byRef.clear()
     const stop = watchRequests({
@@ -32,6 +26,13 @@ class RequestNews {
       forget()
       this.#removed.clear()
     }
+  })
+
+  /** The card or album with its request as it stands now. */
+  current<T extends { ref: string; request?: ItemRequest }>(entry: T): T {
+    this.#shown()
+    const request = this.#byRef.get(entry.ref) ?? entry.request
+    return { ...entry, request: request && !this.#removed.has(request.id) ? request : undefined }
   }
 }
 

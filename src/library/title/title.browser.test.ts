@@ -128,6 +128,14 @@ test('a title that cannot be read says so until it can', async () => {
   await expect.element(getByRole('heading', { name: 'Salt' })).toBeVisible()
 })
 
+test('who comes back to a film sees what the catalogue knows of it by now', async () => {
+  answerApi({ 'GET /items/salt': film, 'GET /discover/library/salt': { ...title, tagline: 'Wet' } })
+  const salt = new Title('film', 'salt', { item: film, catalogue: title })
+  expect(salt.view.tagline).toBe('Dry')
+  await salt.load()
+  expect(salt.view.tagline).toBe('Wet')
+})
+
 test('a reading that another one overtook leaves the error to it', async () => {
   const answers = [new Promise(() => {}), refusal(500, 'internal')]
   answerApi({ 'GET /items/salt': () => answers.shift() })

@@ -27,6 +27,8 @@ export class Title {
 
   /** Answers to an older load are dropped. */
   generation = 0
+  /** The catalogue has answered here; what another page left behind may be out of date. */
+  #knowsCatalogue = false
 
   constructor(
     readonly route: TitleRoute,
@@ -90,7 +92,7 @@ export class Title {
     const path = item.kind === this.route ? undefined : itemPath(item)
     if (path) return router.go(path, true)
     this.item = item
-    const known = item.kind === 'series' || !this.catalogue ? this.#readCatalogue() : undefined
+    const known = item.kind === 'series' || !this.#knowsCatalogue ? this.#readCatalogue() : undefined
     // Whoever asks for a second reading waits for all of it; the first shows what it has.
     if (this.ready) await known
     else this.#show()
@@ -102,7 +104,9 @@ export class Title {
     if (!item) return
     try {
       const [title] = await Promise.all([discoverApi().forItem(item.id), i18n.ensure('discover')])
-      if (generation === this.generation) this.catalogue = title
+      if (generation !== this.generation) return
+      this.catalogue = title
+      this.#knowsCatalogue = true
     } catch {
       // The page stands without it.
     }
