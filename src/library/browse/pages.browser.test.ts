@@ -149,6 +149,23 @@ test('an artist plays only what is there, and says when that failed', async () =
   await expect.element(getByRole('alert')).toHaveTextContent('Could not change the queue')
 })
 
+test('who comes back from an album finds its artist as it was left', async () => {
+  const albums = Array.from({ length: 60 }, (_, n) => ({ ...album, id: `a${n}` }))
+  answerApi({
+    ...albumAnswers,
+    'GET /items/x': { id: 'x', kind: 'artist', name: 'X' },
+    'GET /items/x/children': { items: albums },
+  })
+  const { getByText } = await open('/artist/x')
+  await expect.element(getByText('60 albums')).toBeVisible()
+  scrollTo(0, 700)
+  router.go('/album/a')
+  scrollTo(0, 0)
+  await expect.element(getByText('Track 1')).toBeVisible()
+  history.back()
+  await vi.waitFor(() => expect(scrollY).toBe(700))
+})
+
 test('a collection shows all its titles, or says that there are none', async () => {
   const items = [{ id: 'f', kind: 'film', name: 'Salt' }]
   answerApi({
