@@ -1,3 +1,4 @@
+import { flushSync } from 'svelte'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openVideo } from '../app/video.svelte.ts'
 import { i18n } from '../i18n/i18n.svelte.ts'
@@ -93,6 +94,16 @@ test('a film that plays holds it back', async () => {
   letGo()
   await idle()
   expect(saver()).not.toBeNull()
+})
+
+test('it makes way for a film that another device sends, whose first key then counts', async () => {
+  start(async () => [])
+  await idle()
+  expect(saver()).not.toBeNull()
+  openVideo.itemId = 'film'
+  flushSync()
+  expect(saver()).toBeNull()
+  expect(press().defaultPrevented).toBe(false)
 })
 
 test('without pictures, and before they arrive, the wordmark drifts; rows that come too late draw nothing', async () => {

@@ -26,11 +26,15 @@ export function startScreensaver(loadRows: LoadRows): () => void {
   }
   const show = () => {
     if (openVideo.itemId || isKeptAwake()) restart()
-    else layer = mount(Screensaver, { target: document.body, props: { loadRows } })
+    else layer = mount(Screensaver, { target: document.body, props: { loadRows, onfilm: wake } })
   }
   const hide = () => {
     if (layer) void unmount(layer)
     layer = undefined
+  }
+  const wake = () => {
+    hide()
+    restart()
   }
   const onActivity = (event: Event) => {
     const key = event instanceof KeyboardEvent
@@ -40,8 +44,7 @@ export function startScreensaver(loadRows: LoadRows): () => void {
       event.preventDefault()
       event.stopPropagation()
     }
-    hide()
-    restart()
+    wake()
   }
 
   const events = ['keydown', 'pointerdown', 'pointermove']
