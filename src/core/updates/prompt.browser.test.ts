@@ -4,6 +4,7 @@ import { type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
 import { CLIENT } from '../app/server.ts'
 import { setOpenVideo } from '../app/video.svelte.ts'
 import { nativeAvailable, outdated, schemaTooNew, startUpdates } from './prompt.ts'
+import { updatePrompt } from './update-prompt.svelte.ts'
 
 const { setTimeout } = window
 const shown = () => document.querySelector('[data-kind]')
@@ -17,6 +18,7 @@ async function pass(ms: number) {
 
 beforeEach(() => {
   sessionStorage.clear()
+  updatePrompt.kind = undefined
   vi.useFakeTimers()
   return () => void vi.useRealTimers()
 })
@@ -68,4 +70,22 @@ it('holds an offer back while a video is open, and a refusal never', async () =>
   await pass(600_000)
   expect(sessionStorage.getItem('orvan.autoReload')).toBeNull()
   expect(kind()).toBe('schema')
+})
+
+it('leaves the page alone while it holds what somebody has typed, also once they have pressed "Save"', async () => {
+  // Where nothing can be kept there is no reload, which would end this test.
+  const keep = vi.spyOn(Storage.prototype, 'setItem').mockReturnValue()
+  const [field, save] = [document.createElement('input'), document.createElement('button')]
+  document.body.append(field, save)
+  field.value = 'Films for long evenings'
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  save.focus()
+  outdated()
+  await pass(10_000)
+  expect(keep).not.toHaveBeenCalled()
+
+  field.remove()
+  await pass(2000)
+  expect(keep).toHaveBeenCalledExactlyOnceWith('orvan.autoReload', expect.any(String))
+  save.remove()
 })

@@ -56,11 +56,15 @@ function reloadForUpdate(): void {
   else reloadPage()
 }
 
+/** The focus may have left it for the very button whose request was refused. */
+let typedInto: EventTarget | null = null
+addEventListener('input', ({ target }) => (typedInto = target), { capture: true })
+
+const holdsText = (field: EventTarget | null) =>
+  isTextEntry(field) && (field as HTMLInputElement).isConnected && (field as HTMLInputElement).value !== ''
+
 /** Somebody is in the middle of a text that a reload would throw away. */
-function isTyping(): boolean {
-  const field = document.activeElement
-  return isTextEntry(field) && (field as HTMLInputElement).value !== ''
-}
+const isTyping = (): boolean => holdsText(document.activeElement) || holdsText(typedInto)
 
 function reloadWhenIdle(): void {
   const end = Date.now() + IDLE_WAIT_MS
