@@ -81,6 +81,21 @@ describe('the frame', () => {
   })
 })
 
+it('a network that is lost for a moment does not cost the place on a page', async ({ visit }) => {
+  const page = await visit({ as: 'daniel@orvan.test' })
+  // One screen stays behind what stands in for it, and the other is made anew.
+  for (const path of ['home', 'discover']) {
+    await page.goto(path)
+    await page.waitForLoadState('networkidle')
+    const place = () => page.evaluate(() => scrollY)
+    await expect.poll(() => page.evaluate(() => scrollTo(0, 1200)).then(place)).toBe(1200)
+    await page.context().setOffline(true)
+    await expect.poll(place).toBeLessThan(1200)
+    await page.context().setOffline(false)
+    await expect.poll(place).toBe(1200)
+  }
+})
+
 describe('when the server', () => {
   it('is starting, the page waits and then goes on', async ({ house, visit }) => {
     const page = await visit({ as: 'olga@orvan.test' })

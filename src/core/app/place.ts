@@ -1,4 +1,4 @@
-import { onMount, tick } from 'svelte'
+import { onDestroy, onMount, tick } from 'svelte'
 import { focus } from '../tv/focus.ts'
 import { router } from './router.svelte.ts'
 import { type RememberedScreen, recallScreen, rememberScreen, takeTileFlag } from './screen-memory.ts'
@@ -106,6 +106,22 @@ export function keepPlace(come?: Promise<unknown>): boolean {
     }
   })
   return left !== undefined
+}
+
+/** For what stands in for a screen: the screen is found again as it was left, whether it was kept or is made anew. */
+export function standIn(): void {
+  const { path } = router
+  router.giveWay()
+  onDestroy(() => {
+    const left = router.path === path ? leftHere() : undefined
+    if (!left) return
+    const leaving = new AbortController()
+    const forget = router.onLeave(() => {
+      leaving.abort()
+      forget()
+    })
+    void returnTo(left, leaving.signal)
+  })
 }
 
 /** On a TV, Back leads from a page to the screen that linked to it, and only from the tab's first one up. Answers how to stop. */

@@ -42,6 +42,12 @@ class Router {
     for (const fn of [...this.#leaving]) fn()
   }
 
+  /** Something stands in for the screen, which will come back at the same address. */
+  giveWay(): void {
+    this.#leave()
+    this.returning = true
+  }
+
   get path(): string {
     return this.#path
   }
