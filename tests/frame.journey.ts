@@ -79,6 +79,19 @@ describe('the frame', () => {
     await page.getByRole('button', { name: 'Customize' }).waitFor({ state: 'attached' })
     expect(await page.getByRole('dialog').count()).toBe(0)
   })
+
+  it('closes what lies over a screen when that is left', async ({ visit }) => {
+    const page = await visit({ as: 'daniel@orvan.test' })
+    await page.goto('home')
+    await page.locator('html[data-hub="open"]').waitFor({ state: 'attached' })
+    for (const name of [/^Profile menu/, 'Watch on another device']) {
+      await page.getByRole('link', { name: 'Friends', exact: true }).click()
+      await page.getByRole('button', { name }).click()
+      await page.getByRole('dialog').waitFor()
+      await page.goBack()
+      await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+    }
+  })
 })
 
 it('a network that is lost for a moment does not cost the place on a page', async ({ visit }) => {
