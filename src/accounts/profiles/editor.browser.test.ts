@@ -27,6 +27,7 @@ const mia = { id: 'm', name: 'Mia', color: '#6c8cff', kids: false, has_pin: fals
 async function renameMia() {
   await i18n.ensure('profiles', 'server')
   const onclose = vi.fn()
+  profileState.set({ items: [mia], max: 5 })
   const screen = await render(ProfileEditor, { profile: mia, onclose })
   await page.getByLabelText('Name').fill('Mila')
   await page.getByRole('button', { name: 'Save', exact: true }).click()

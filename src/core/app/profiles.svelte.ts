@@ -107,11 +107,22 @@ class ProfileState {
   /** Takes what `read` answers. A slower, older answer would bring back the selection from before a switch. */
   async take(read: () => Promise<ProfileList | undefined>, before?: (list: ProfileList) => void): Promise<void> {
     const own = ++this.#reads
-    const { generation } = session
+    const { generation, signIn } = session
+    const late = () => own !== this.#reads || generation !== session.generation || signIn !== session.signIn
     const list = await read()
-    if (!list || own !== this.#reads || generation !== session.generation) return
+    if (!list || late()) return
+    if (this.#knowsNoneOf(list)) {
+      // Somebody else has signed in in another tab, and what is kept here for this account is not theirs.
+      await session.load()
+      if (late() || session.status !== 'signedIn') return
+    }
     before?.(list)
     this.set(list)
+  }
+
+  #knowsNoneOf({ items }: ProfileList): boolean {
+    const known = this.items.map(({ id }) => id)
+    return known.length > 0 && !items.some(({ id }) => known.includes(id))
   }
 
   /** Finds out about switches in other tabs, also those that happened while this one slept. Answers the stop. */

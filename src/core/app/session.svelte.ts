@@ -107,7 +107,8 @@ class Session {
     this.#account = account
     this.#status = status
     if (!ended) return
-    closeVideo()
+    // The server would take a last report for whoever has signed in since.
+    closeVideo(account !== undefined)
     for (const end of [...this.#ends]) end()
   }
 

@@ -63,6 +63,8 @@ test('one lost request does not cost the picker while the server still answers',
 })
 
 test('loading is tried again after 1, 2, 4, 8, 16 and then 30 seconds', async () => {
+  // Each failure has the server looked for, and the next tests need one.
+  answerApi({ 'GET /meta': {} })
   const waits: number[] = []
   let left = 8
   const load = vi.fn(async () => {
@@ -102,4 +104,30 @@ test('a switch in another tab starts this one over for the new profile, and says
   expect(router.path).toBe('/home')
   expect(fetch).toHaveBeenCalledTimes(4)
   otherTab.close()
+})
+
+test('somebody else signed in in another tab is not taken for a profile of this account', async () => {
+  const close = vi.fn()
+  onCloseVideo({ close, leave: vi.fn() })
+  const answers: Record<string, object> = { 'GET /profiles': { items: [profile('Ann', true)], max: 5 } }
+  answerApi(answers)
+  await start()
+
+  answers['GET /profiles'] = { items: [profile('Ben', true)], max: 5 }
+  answers['GET /me'] = { id: 'ben', session_id: 'ben-1' }
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.poll(() => session.account?.id).toBe('ben')
+  // Those of Ben are read when his sign-in begins here.
+  expect(profileState.items).toEqual([])
+  expect(close).toHaveBeenCalledExactlyOnceWith(true)
+})
+
+test('an account whose profiles were all replaced elsewhere goes on with the new ones', async () => {
+  const answers: Record<string, object> = { 'GET /profiles': { items: [profile('Ann', true)], max: 5 } }
+  answerApi(answers)
+  await start()
+  answers['GET /profiles'] = { items: [profile('Ben', true)], max: 5 }
+  answers['GET /me'] = { id: 'ann', session_id: session.signIn }
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.poll(() => profileState.current?.name).toBe('Ben')
 })
