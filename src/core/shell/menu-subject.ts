@@ -34,6 +34,8 @@ export interface ItemMenuRequest {
   scope?: { id: string; name: string }[] | undefined
   /** The menu changed something that the opener shows. */
   onchange?: (() => void) | undefined
+  /** The title was put on the watchlist, or taken off it. */
+  onlater?: ((on: boolean) => void) | undefined
   /** Opens the opener's own sheet for missing seasons. */
   requestMissing?: (() => void) | undefined
 }

@@ -110,6 +110,20 @@ test('marks wait for the server and turn around; one it cannot tell of counts as
   expect(menu.onclose).not.toHaveBeenCalled()
 })
 
+test('a screen of its own hears that a title was put on the watchlist or taken off', async () => {
+  for (const on of [true, false]) {
+    const subject = film()
+    const path = `/me/watchlist/${subject.id}`
+    const onlater = vi.fn()
+    const answers = { ...(!on && { [`GET ${path}`]: undefined }), [`${on ? 'PUT' : 'DELETE'} ${path}`]: undefined }
+    const menu = await open(subject, answers, { onlater })
+    await menu.press(on ? 'Watch later' : 'Remove from Watch later')
+    await vi.waitFor(() => expect(menu.onclose).toHaveBeenCalledOnce())
+    expect(onlater).toHaveBeenCalledExactlyOnceWith(on)
+    await menu.unmount()
+  }
+})
+
 test('what ends after the menu was closed closes no other one, and leads nowhere', async () => {
   const item = deferred<object>()
   const subject: MenuSubject = { ...film(), kind: 'series' }

@@ -138,7 +138,11 @@ export class Menu {
           request.onchange?.()
         })
       case 'later':
-        return this.#step(() => (this.later ? social.removeFromWatchlist(id) : social.addToWatchlist(id)))
+        return this.#step(async () => {
+          const on = !this.later
+          await (on ? social.addToWatchlist(id) : social.removeFromWatchlist(id))
+          request.onlater?.(on)
+        })
       case 'favourite':
         return this.#step(() => (this.favourite ? social.removeFavourite(id) : social.addFavourite(id)))
       case 'private':

@@ -45,7 +45,7 @@ export class RemovableList<T> {
     this.pages.moreFailed = false
     try {
       await this.#source.remove(key)
-      await this.#drop(key)
+      await this.drop(key)
     } catch {
       this.#removalFailed = true
     } finally {
@@ -53,7 +53,8 @@ export class RemovableList<T> {
     }
   }
 
-  async #drop(key: string): Promise<void> {
+  /** Something else has removed it. */
+  async drop(key: string): Promise<void> {
     this.pages.remove(key)
     if (this.pages.items.length === 0) await this.pages.more(true)
   }

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import FriendsScreen from './FriendsScreen.svelte'
@@ -91,4 +92,9 @@ test('the watchlist counts what is loaded, and a title that is gone already coun
   await remove('a')
   await expect.element(screen.getByText('1 title', { exact: true })).toBeVisible()
   expect(screen.getByRole('alert').elements()).toEqual([])
+
+  await screen.getByRole('link', { name: 'Film b' }).hover()
+  await screen.getByRole('button', { name: 'Actions for Film b' }).click()
+  itemMenu.request?.onlater?.(false)
+  await expect.element(screen.getByText('Your watchlist is empty')).toBeVisible()
 })
