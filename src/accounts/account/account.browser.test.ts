@@ -164,6 +164,22 @@ describe('the e-mail', () => {
     await expect.element(button('Change e-mail')).toBeVisible()
   })
 
+  test('a link that was opened in another tab is no longer waited for', async () => {
+    const pending = { new_email: 'new@example.org', expires_at: '2030-01-01T00:00:00Z' }
+    const { table } = await open({ 'POST /me/email': { new_email: pending.new_email } })
+    await button('Change e-mail').click()
+    await page.getByLabelText('New e-mail').fill(pending.new_email)
+    table['GET /me/email'] = { ...email, pending }
+    await button('Send the link').click()
+    await expect.element(page.getByText('Waiting for new@example.org')).toBeVisible()
+
+    table['GET /me/email'] = email
+    table['GET /me'] = { ...account, email: pending.new_email }
+    document.dispatchEvent(new Event('visibilitychange'))
+    await expect.element(page.getByText(pending.new_email, { exact: true })).toBeVisible()
+    expect(page.getByText(/Waiting for|A link is on its way/).elements()).toEqual([])
+  })
+
   test('an account with only a passkey proves with it, or sends without a proof by the keyboard', async () => {
     const { last } = await open({
       'GET /me/email': { ...email, password: false, passkey: true },
