@@ -31,6 +31,21 @@ test('a new password removes the passkey that was unticked, and keeps the other'
   expect(sent.at(-1)?.body).toMatchObject({ keep_methods: ['Mine'], remove_methods: ['Strange'] })
 })
 
+test('a sign-in in another tab counts here, too, once this one is looked at', async () => {
+  const answers: Parameters<typeof answerApi>[0] = { 'GET /me': refusal(401, 'unauthorized') }
+  const sent = answerApi(answers)
+  session.anonymous()
+  router.go('/signin')
+  await render(Auth)
+  const comeBack = () => document.dispatchEvent(new Event('visibilitychange'))
+  comeBack()
+  await expect.poll(() => sent.filter(({ call }) => call === 'GET /me').length).toBe(1)
+  expect(session.status).toBe('anonymous')
+  answers['GET /me'] = signIn('anna').account
+  comeBack()
+  await expect.poll(() => session.account?.id).toBe('anna')
+})
+
 async function invited(answers: Parameters<typeof answerApi>[0]) {
   const sent = answerApi({ 'GET /invites/t': { email_hint: 'sasha@orvan.test' }, ...answers })
   router.go('/invite?token=t')
