@@ -176,8 +176,10 @@ describe('the e-mail', () => {
     table['GET /me/email'] = email
     table['GET /me'] = { ...account, email: pending.new_email }
     document.dispatchEvent(new Event('visibilitychange'))
+    // As every page does that is looked at again.
+    await session.refresh()
     await expect.element(page.getByText(pending.new_email, { exact: true })).toBeVisible()
-    expect(page.getByText(/Waiting for|A link is on its way/).elements()).toEqual([])
+    await expect.poll(() => page.getByText(/Waiting for|A link is on its way/).elements()).toEqual([])
   })
 
   test('an account with only a passkey proves with it, or sends without a proof by the keyboard', async () => {

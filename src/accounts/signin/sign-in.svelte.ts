@@ -1,6 +1,5 @@
 import { type ApiError, api, hasCode, type Message } from '#core/api/client.ts'
 import { ensureServerTexts } from '#core/api/present.ts'
-import { isForeignResponse, probeFetch } from '#core/app/server.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
 import { authApi } from '../api/auth.ts'
@@ -99,15 +98,6 @@ export class SignInForm {
       this.passkeyBusy = false
       giveBackFocus()
     }
-  }
-
-  /** Who has signed in in another tab is signed in here, too: to do it again would end that sign-in. */
-  async lookAround(): Promise<void> {
-    if (document.visibilityState !== 'visible') return
-    const answer = await probeFetch('/me').catch(() => undefined)
-    if (!answer?.ok || isForeignResponse(answer)) return
-    const account = await answer.json().catch(() => undefined)
-    if (account?.session_id && session.status === 'anonymous') session.signedIn(account)
   }
 
   /** The screen is left. */

@@ -1,3 +1,4 @@
+import { onSeen } from '../plain/on-seen.ts'
 import { connectivity } from './connectivity.svelte.ts'
 import { fetchMeta } from './meta.svelte.ts'
 import { router } from './router.svelte.ts'
@@ -107,34 +108,22 @@ class ProfileState {
   /** Takes what `read` answers. A slower, older answer would bring back the selection from before a switch. */
   async take(read: () => Promise<ProfileList | undefined>, before?: (list: ProfileList) => void): Promise<void> {
     const own = ++this.#reads
-    const { generation, signIn } = session
-    const late = () => own !== this.#reads || generation !== session.generation || signIn !== session.signIn
-    const list = await read()
-    if (!list || late()) return
-    if (this.#knowsNoneOf(list)) {
-      // Somebody else has signed in in another tab, and what is kept here for this account is not theirs.
-      await session.load()
-      if (late() || session.status !== 'signedIn') return
-    }
+    const { generation } = session
+    // Somebody else may have signed in in another tab, whose profiles must not be taken for those of this account.
+    const [list] = await Promise.all([read(), this.items.length > 0 && session.refresh()])
+    if (!list || own !== this.#reads || generation !== session.generation) return
     before?.(list)
     this.set(list)
   }
 
-  #knowsNoneOf({ items }: ProfileList): boolean {
-    const known = this.items.map(({ id }) => id)
-    return known.length > 0 && !items.some(({ id }) => known.includes(id))
-  }
-
   /** Finds out about switches in other tabs, also those that happened while this one slept. Answers the stop. */
   follow(): () => void {
-    const look = () => {
-      if (document.visibilityState === 'visible') void this.#look()
-    }
-    tabs().onmessage = () => void this.#look()
-    document.addEventListener('visibilitychange', look)
+    const look = () => void this.#look()
+    tabs().onmessage = look
+    const forget = onSeen(look)
     return () => {
       tabs().onmessage = null
-      document.removeEventListener('visibilitychange', look)
+      forget()
     }
   }
 

@@ -66,6 +66,17 @@ test('somebody else signing in on the page leaves nothing of the first behind', 
   expect(close).toHaveBeenCalledOnce()
 })
 
+test('what another tab has changed in the account is taken over, and a failure changes nothing', async () => {
+  const answers: Parameters<typeof answerApi>[0] = { 'GET /me': { ...account('ann'), email_verified: false } }
+  answerApi(answers)
+  session.signedIn(account('ann'))
+  await session.refresh()
+  expect(session.account?.email_verified).toBe(false)
+  answers['GET /me'] = refusal(503, 'unavailable')
+  await session.refresh()
+  expect(session.account?.email_verified).toBe(false)
+})
+
 test('signing out clears the profiles even when no gate ever ran, and closes the video and the item menu', () => {
   const close = vi.fn()
   onCloseVideo({ close, leave: vi.fn() })

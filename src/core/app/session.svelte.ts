@@ -1,6 +1,6 @@
 import { connectivity } from './connectivity.svelte.ts'
 import type { SessionStatus } from './routes.ts'
-import { dropProbes, isForeignResponse } from './server.ts'
+import { dropProbes, isForeignResponse, probeFetch } from './server.ts'
 import { probeWithRetries } from './start-probe.ts'
 import { closeVideo } from './video.svelte.ts'
 
@@ -98,6 +98,21 @@ class Session {
     if (answer.ok && typeof body?.session_id === 'string') return move('signedIn', body)
     if (answer.status === 426 && body?.code === 'client_outdated') await announceOutdated()
     move('unavailable')
+  }
+
+  /**
+   * Takes over what another tab has made of the account, which may be somebody else's by now. A failure says nothing:
+   * whatever is asked next will meet it.
+   */
+  async refresh(): Promise<void> {
+    const generation = this.#generation
+    const answer = await probeFetch('/me').catch(() => undefined)
+    if (!answer?.ok || isForeignResponse(answer)) return
+    const account = await answer.json().catch(() => undefined)
+    if (generation !== this.#generation || !['signedIn', 'anonymous'].includes(this.#status)) return
+    if (typeof account?.session_id !== 'string') return
+    if (account.session_id !== this.#signIn) this.signedIn(account)
+    else if (JSON.stringify(account) !== JSON.stringify(this.#account)) this.#account = account
   }
 
   #move(status: SessionStatus, account?: Account): void {

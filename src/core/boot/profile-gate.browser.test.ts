@@ -80,7 +80,8 @@ test('a switch in another tab starts this one over for the new profile, and says
   onCloseVideo({ close, leave: vi.fn() })
   const items = (chosen: string) => [profile('Ann', chosen === 'Ann'), profile('Ben', chosen === 'Ben')]
   let chosen = 'Ann'
-  answerApi({ 'GET /profiles': () => ({ items: items(chosen), max: 5 }) })
+  const sent = answerApi({ 'GET /profiles': () => ({ items: items(chosen), max: 5 }) })
+  const reads = () => sent.filter(({ call }) => call === 'GET /profiles').length
   Object.assign(features, { offlineManager: async () => ({ start() {}, wake() {} }) })
   await start()
   const [scope, begun] = [scopeKey(), profileState.switchedAway]
@@ -90,7 +91,7 @@ test('a switch in another tab starts this one over for the new profile, and says
   tellTabs()
   otherTab.postMessage('switched')
   document.dispatchEvent(new Event('visibilitychange'))
-  await expect.poll(() => vi.mocked(fetch).mock.calls.length).toBe(3)
+  await expect.poll(reads).toBe(3)
   expect([scopeKey(), profileState.switchedAway]).toEqual([scope, begun])
 
   // The player's screen would open the film again, for Ben.
@@ -102,7 +103,7 @@ test('a switch in another tab starts this one over for the new profile, and says
   expect(scopeKey()).not.toBe(scope)
   expect(close).toHaveBeenCalledExactlyOnceWith(true)
   expect(router.path).toBe('/home')
-  expect(fetch).toHaveBeenCalledTimes(4)
+  expect(reads()).toBe(4)
   otherTab.close()
 })
 
