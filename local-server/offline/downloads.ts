@@ -17,6 +17,8 @@ export interface Download {
   /** As the device last reported. */
   state: string
   bytes_done: number
+  /** How far its profile had watched it by then. */
+  reached_s: number
   /** A rule asked for it, and may take it away again. */
   by_rule?: boolean
   file?: PreparedFile
@@ -56,7 +58,7 @@ export function createDownloads({ now }: Household, library: Library) {
     shelves.flatMap((shelf) => [...shelf.downloads.values()].map((download) => ({ shelf, download })))
 
   const fileOf = (download: Download): PreparedFile =>
-    (download.file ??= prepareFile(download.entry, download.preset, settings.file_bytes))
+    (download.file ??= prepareFile(download.entry, download.preset, settings.file_bytes, download.reached_s))
 
   function jobOf(download: Download): OfflineJob {
     const spec = { preset: download.preset.id }
@@ -92,7 +94,11 @@ export function createDownloads({ now }: Household, library: Library) {
     const { id } = entry.item
     const known = shelf.downloads.get(id)
     if (known && (known.preset === preset || known.bytes_done > 0)) return known
-    const download = { entry, preset, asked_at: now(), token: randomId(), state: 'waiting', bytes_done: 0, ...more }
+    const { position_s: reached_s = 0 } = library.viewer(shelf).seen.get(id) ?? {}
+    const download = {
+      ...{ entry, preset, asked_at: now(), token: randomId(), state: 'waiting', bytes_done: 0, reached_s },
+      ...more,
+    }
     shelf.downloads.set(id, download)
     shelf.removed.delete(id)
     library.viewer(shelf).downloaded.add(id)

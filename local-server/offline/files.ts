@@ -6,7 +6,7 @@ import { movie } from '../playback/mp4.ts'
 import { filling, type Pieces, pieces } from '../playback/pieces.ts'
 import { isMusic, type Preset } from './presets.ts'
 
-/** A prepared film is only its first minutes, so that trying things fills no disk; `original` is whole. */
+/** A prepared film ends some minutes after where its viewer is, so that trying things fills no disk; `original` is whole. */
 const PREPARED_S = 180
 
 export interface PreparedFile {
@@ -35,14 +35,14 @@ function described(name: string, content: Pieces, type: string): PreparedFile {
   return { content, type, sha256: digests.get(name) as string }
 }
 
-/** A file that plays; `size` makes a film heavier than it is. */
-export function prepareFile(entry: Entry, { kbps, height = 1080 }: Preset, size = 0): PreparedFile {
+/** A file that plays; `size` makes a film heavier than it is, and its viewer has reached `reached_s`. */
+export function prepareFile(entry: Entry, { kbps, height = 1080 }: Preset, size = 0, reached_s = 0): PreparedFile {
   const whole = secondsOf(entry)
   if (isMusic(entry)) {
     const [name, small] = [songOf(entry), !!kbps && kbps < 256]
     return described(`${name} ${whole} ${small}`, song(name, whole, { small }), 'audio/mpeg')
   }
-  const seconds = kbps ? Math.min(whole, PREPARED_S) : whole
+  const seconds = kbps ? Math.min(whole, Math.ceil(reached_s) + PREPARED_S) : whole
   const content = filledUp(movie([picture(height), sound(0)], seconds), size)
   return described(`${height} ${seconds} ${size}`, content, 'video/mp4')
 }

@@ -489,6 +489,33 @@ describe('what was watched', () => {
     expect(offline.waiting).toBe(0)
   })
 
+  test('on another device is where a copy goes on, unless it was played further here', async () => {
+    const item = { id: 'f', name: 'Film', kind: 'film' }
+    const { offline, answers, downloaded } = await setUp({ 'GET /items/f': { ...item, watch: { position_s: 40 } } })
+    await downloaded()
+    const opensAt = async () => {
+      const copy = await offline.local('f')
+      copy?.release()
+      return copy?.download.positionS
+    }
+    dispatchEvent(new Event('offline'))
+    expect(await opensAt()).toBe(40)
+
+    dispatchEvent(new Event('online'))
+    answers['GET /items/f'] = { ...item, watch: { position_s: 60 } }
+    expect(await opensAt()).toBe(60)
+    // Privately, so that the server does not hear of it.
+    offline.played('f', 70, 100)
+    await expect.poll(() => offline.find('f')?.positionS).toBe(70)
+    expect(await opensAt()).toBe(70)
+
+    answers['POST /offline/sync'] = refusal(500, 'internal')
+    offline.queue({ kind: 'progress', itemId: 'f', sessionId: 'x', positionS: 70 })
+    await expect.poll(() => offline.waiting).toBe(1)
+    answers['GET /items/f'] = { ...item, watch: { position_s: 65 } }
+    expect(await opensAt()).toBe(70)
+  })
+
   test('stays until the server has taken it', async () => {
     const { offline, answers, sent } = await setUp()
     const takes = [{ itemId: 'one' }, { itemId: 'two' }]

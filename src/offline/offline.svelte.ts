@@ -152,7 +152,9 @@ export class OfflineManager {
 
   /** Opens a stored copy to play it; nothing when it is not (any more) on this device. */
   async local(itemId: string): Promise<LocalPlayback | undefined> {
-    return (await this.#started())?.copies.local(itemId)
+    const engine = await this.#started()
+    await engine?.watching.catchUp(itemId)
+    return engine?.copies.local(itemId)
   }
 
   /** A stored copy as one file, to be saved; `key` as for `remove`. */

@@ -19,7 +19,7 @@ export const ADOPTED_PRESET = 'phone'
 
 const backgroundLibraryApi = () => createLibraryApi(backgroundApi())
 
-const readItem = (itemId: string) => backgroundLibraryApi().item(itemId).catch(ignore)
+export const readItem = (itemId: string) => backgroundLibraryApi().item(itemId).catch(ignore)
 
 async function readPoster(ref: string | undefined): Promise<DownloadRecord['poster']> {
   const address = ref && imageUrl(ref, POSTER_WIDTH)

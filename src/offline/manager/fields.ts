@@ -1,3 +1,4 @@
+import type { WatchState } from '#core/api/records.ts'
 import type { Fields } from '#core/platform/storage/change.ts'
 import type { LibraryItem, LibraryItemDetail } from '#library/records.ts'
 import type { DownloadRecord, OfflineDownload } from '../records.ts'
@@ -27,12 +28,20 @@ function trackFields({ artists = [], album_id, album_name, track_number, disc_nu
   return { subtitle: artist, artist, album, trackNumber: track_number, discNumber: disc_number }
 }
 
+/** How far the server says that something was watched. */
+export const watchFields = ({ watched = false, position_s }: WatchState = {}): Fields => ({
+  watched: watched || undefined,
+  positionS: position_s,
+  heard: `${watched} ${position_s ?? 0}`,
+})
+
 /** What a download keeps of its item, to be shown and exported without the server. */
 export const fieldsOf = (item: LibraryItemDetail): Fields => ({
   title: item.name,
   kind: item.kind,
   durationS: item.runtime_s ?? 0,
   originalSize: item.file?.size_bytes,
+  ...watchFields(item.watch),
   year: item.year,
   rating: typeof item.age_rating === 'number' ? `${item.age_rating}+` : item.age_rating,
   ...(item.kind === 'episode' && episodeFields(item)),

@@ -1,7 +1,12 @@
+import { withDeadline } from '#core/plain/deadline.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
+import type { Fields } from '#core/platform/storage/change.ts'
+import { ignore } from '#core/platform/storage/errors.ts'
 import type { DownloadRecord, OfflineSyncRequest, OfflineSyncResponse, WatchOperation } from '../records.ts'
+import { readItem } from './arrivals.ts'
 import type { Copies } from './copies.ts'
 import type { Deletions } from './deletions.ts'
+import { watchFields } from './fields.ts'
 import type { Stock } from './holdings.svelte.ts'
 import { isUnanswered } from './imports.ts'
 import type { Outbox } from './outbox.ts'
@@ -11,6 +16,8 @@ import { Timer } from './tools.ts'
 const SYNC_DELAY_MS = 1500
 const MOST_PASSES = 20
 const WATCHED_SHARE = 0.9
+/** What is on this device does not wait long for the server. */
+const CATCH_UP_MS = 2000
 
 export interface WatchingParts {
   stock: Stock
@@ -31,8 +38,21 @@ export class Watching {
   }
 
   played(itemId: string, positionS: number, durationS: number): void {
-    const watched = durationS > 0 && positionS / durationS >= WATCHED_SHARE
-    logRejection(this.#note(this.#parts.stock.held.findCopy(itemId), watched, positionS))
+    const watched = (durationS > 0 && positionS / durationS >= WATCHED_SHARE) || undefined
+    logRejection(this.#note(this.#parts.stock.held.findCopy(itemId), { watched, positionS }))
+  }
+
+  /** Goes on from where another device has come to since. */
+  async catchUp(itemId: string): Promise<void> {
+    const { stock, outbox } = this.#parts
+    const record = stock.held.find(itemId)
+    if (!record || record.kind === 'track' || !stock.owner.speaksFor(record.profileId)) return
+    // The server is still to hear of this one.
+    if ((await outbox.pending(record.profileId)).some((op) => op.itemId === itemId)) return
+    const item = await withDeadline(() => readItem(itemId), CATCH_UP_MS).catch(ignore)
+    const fields = item && watchFields({ position_s: 0, ...item.watch })
+    // Of what is watched privately here it never hears, and so says the same as before.
+    if (fields && fields.heard !== record.heard) await this.#note(record, fields)
   }
 
   async queue(profileId: string, operation: WatchOperation): Promise<void> {
@@ -82,7 +102,7 @@ export class Watching {
 
     const { results = [], removed = [] } = answer
     for (const { state } of results)
-      if (state) await this.#note(held.findOf(profileId, state.item_id), state.watched, state.position_s)
+      if (state) await this.#note(held.findOf(profileId, state.item_id), watchFields(state))
     for (const itemId of removed) {
       const record = held.findOf(profileId, itemId)
       if (record && record.createdAt <= askedAt && !isUnanswered(record)) await copies.dropRemote(record.key)
@@ -90,10 +110,10 @@ export class Watching {
     return results.length > 0
   }
 
-  async #note(record: DownloadRecord | undefined, watched: boolean, positionS: number | undefined): Promise<void> {
+  async #note(record: DownloadRecord | undefined, { positionS, ...fields }: Fields): Promise<void> {
     const { stock, onWatched } = this.#parts
     if (!record) return
-    await stock.change(record.key, { watched: watched || undefined, ...(positionS !== undefined && { positionS }) })
-    if (watched && !record.watched) onWatched()
+    await stock.change(record.key, { ...fields, ...(positionS !== undefined && { positionS }) })
+    if (fields.watched && !record.watched) onWatched()
   }
 }

@@ -78,6 +78,8 @@ export interface DownloadRecord {
   /** Where watching stopped. */
   positionS?: number
   watched?: boolean
+  /** The server's last word on these two: when it says something else, another device has gone on. */
+  heard?: string
 }
 
 /** A text subtitle kept with a download. */
