@@ -196,7 +196,7 @@ describe('a reload', () => {
     expect(host.itemId).toBe('')
   })
 
-  it('comes without a word from the application, or after the browser has dropped a hidden page', () => {
+  it('comes without a word from the application, or after the browser has dropped a hidden page', async () => {
     const hide = (hidden: boolean) => {
       vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden)
       document.dispatchEvent(new Event('visibilitychange'))
@@ -206,6 +206,9 @@ describe('a reload', () => {
     latest().show({ position: 5 })
     hide(true)
     expect(takeReloadState(false)).toMatchObject(saved)
+    latest().show({ position: 9 })
+    await pass(1)
+    expect(takeReloadState(false)).toMatchObject({ ...saved, position: 9 })
     hide(true)
     hide(false)
     expect(takeReloadState(false)).toBeUndefined()

@@ -392,6 +392,8 @@ class VideoHost {
     const { status } = this.snap ?? {}
     if (!this.card.still && (status === 'playing' || status === 'ended') && this.#nextCard.tick()) this.advance(true)
     this.#syncCard()
+    // What is kept for a page that is dropped has to follow what plays on unseen.
+    if (document.hidden && this.playing) keep(this.#forReload())
   }
 
   // The page around it
