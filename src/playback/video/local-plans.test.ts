@@ -62,10 +62,12 @@ test('a stored copy plays from where it was left, and only its own addresses lea
   expect([api.local, api.owns('shell://film')]).toEqual([false, false])
 })
 
-test('a watched copy starts over unless a place is asked for', async () => {
-  const { api } = setUp({ positionS: 95, watched: true })
+test('a watched copy starts over and without subtitles, unless a place and some of these are asked for', async () => {
+  const subtitles = [3, 4].map((index) => ({ index, codec: '', format: 'vtt', forced: false, default: true, text: '' }))
+  const { api } = setUp({ positionS: 95, watched: true, subtitles })
   expect(await api.start('film', { device })).toMatchObject({ start_s: 0, resume_from: undefined })
-  expect((await api.start('film', { device, start_s: 7 })).start_s).toBe(7)
+  const { start_s, subtitle_tracks } = await api.start('film', { device, start_s: 7, subtitle_indexes: [4] })
+  expect([start_s, ...subtitle_tracks.map(({ selected }) => selected)]).toEqual([7, false, true])
 })
 
 test('what the server did not hear is kept for later, but never what was watched privately', async () => {

@@ -20,18 +20,22 @@ export interface LocalPlanApi extends PlaybackApi {
   owns(address: string): boolean
 }
 
-const subtitleTracks = ({ download, subtitleUrls }: LocalPlayback): PlanSubtitleTrack[] =>
+const subtitleTracks = ({ download, subtitleUrls }: LocalPlayback, chosen: number[] = []): PlanSubtitleTrack[] =>
   download.subtitles.map(({ text, ...track }) => ({
     ...track,
     kind: 'text',
     delivery: 'sidecar',
-    selected: false,
+    selected: chosen.includes(track.index),
     url: subtitleUrls.get(track.index) ?? '',
   }))
 
 const resumePoint = ({ watched, positionS = 0 }: DownloadRecord) => (watched ? 0 : positionS)
 
-function planOf(itemId: string, copy: LocalPlayback, { start_s }: PlaybackStartRequest): PlaybackPlan {
+function planOf(
+  itemId: string,
+  copy: LocalPlayback,
+  { start_s, subtitle_indexes }: PlaybackStartRequest,
+): PlaybackPlan {
   const { download, url } = copy
   return {
     item_id: itemId,
@@ -47,7 +51,7 @@ function planOf(itemId: string, copy: LocalPlayback, { start_s }: PlaybackStartR
     expires_in_s: YEAR_S,
     markers: download.markers,
     audio_tracks: [],
-    subtitle_tracks: subtitleTracks(copy),
+    subtitle_tracks: subtitleTracks(copy, subtitle_indexes),
   }
 }
 
