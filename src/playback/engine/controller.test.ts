@@ -181,6 +181,17 @@ describe('reports', () => {
     expect(media.calls).toContain('destroy')
   })
 
+  test('closing a paused title leaves alone what was done to it since, by a mark or on another device', async () => {
+    const { controller, media, sent } = await setUp([{}])
+    media.run(100)
+    controller.pause()
+    await pass(0)
+    media.moveTo(100.06)
+    sent.length = 0
+    await controller.close()
+    expect(sent).toEqual([['stop', { session_id: 'session 1' }, true]])
+  })
+
   test('a plan that comes too late is given back', async () => {
     const answer = deferred<Partial<PlaybackPlan>>()
     const { controller, media, sent } = await setUp([answer.promise])

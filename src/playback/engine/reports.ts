@@ -8,6 +8,9 @@ export interface Progress {
   paused: boolean
 }
 
+/** A picture that is paused may still move a little. */
+const SAME_PLACE_S = 1
+
 /** Tells the server how far an item was played, and when its sessions end. */
 export class Reports {
   #api: PlaybackApi
@@ -15,6 +18,8 @@ export class Reports {
   #log: Log
   #private = false
   #last = ''
+  /** Where the title was paused, once the server has heard of it. */
+  #restsAt = Number.NaN
   #stopped = new Set<string>()
 
   constructor(api: PlaybackApi, itemId: string, log: Log) {
@@ -27,7 +32,10 @@ export class Reports {
   setPrivate(value: boolean): boolean {
     const changed = value !== this.#private
     this.#private = value
-    if (changed) this.#last = ''
+    if (changed) {
+      this.#last = ''
+      this.#restsAt = Number.NaN
+    }
     return changed
   }
 
@@ -36,8 +44,12 @@ export class Reports {
     const key = `${plan.session_id} ${progress.position.toFixed(1)} ${progress.paused}`
     if (key === this.#last) return
     this.#last = key
+    this.#restsAt = Number.NaN
     this.#api
       .progress(this.#itemId, this.#body(plan, progress), keepalive)
+      .then(() => {
+        if (progress.paused && key === this.#last) this.#restsAt = progress.position
+      })
       .catch((error) => this.#log('progress-failed', { message: String(error) }))
   }
 
@@ -46,6 +58,11 @@ export class Reports {
     const session_id = plan.session_id
     if (this.#stopped.has(session_id)) return
     this.#stopped.add(session_id)
+    // Said again, it would undo a mark given since, and take the title back from where another device has come to.
+    if (Math.abs(progress.position - this.#restsAt) < SAME_PLACE_S) {
+      await this.#api.stop(this.#itemId, { session_id }, true).catch(() => {})
+      return
+    }
     const body = this.#body(plan, { ...progress, paused: true })
     await Promise.allSettled([
       this.#api.progress(this.#itemId, body, true),
