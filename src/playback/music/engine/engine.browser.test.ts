@@ -78,6 +78,16 @@ test('a change of the queue does not undo a track change that the server has not
   await vi.waitFor(() => expect(server.queue.current_id).toBe(idOf('b')))
 })
 
+test('a page that goes with its music paused leaves the queue where another device has come to', async () => {
+  const server = await playAlbum(['a', 'b'])
+  engine.pause()
+  await writeQueue({ repeat: 'off' })
+  server.queue.current_id = idOf('b')
+  dispatchEvent(new PageTransitionEvent('pagehide'))
+  await writeQueue({ repeat: 'off' })
+  expect(server.queue.current_id).toBe(idOf('b'))
+})
+
 test('quick changes are made one after another, each for the version that the one before left', async () => {
   const server = await playAlbum(['a', 'b', 'c', 'd', 'e'])
   const [c, e, b] = ['c', 'e', 'b'].map(idOf) as [string, string, string]

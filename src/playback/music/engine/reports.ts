@@ -7,6 +7,10 @@ import { slots } from './slots.ts'
 const INTERVAL_MS = 10_000
 
 let last = 0
+/** Where the music was paused, once the queue has heard of it. */
+let rest: { entryId: string; position: number } | undefined
+/** Music that is paused may still move a little. */
+const SAME_PLACE_S = 1
 
 const ignore = () => {}
 
@@ -30,7 +34,10 @@ export function report(playing = false): void {
   last = performance.now()
   musicState.movedTo(position)
   sendProgress(!musicState.playing)
-  void writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
+  rest = undefined
+  void writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing).then(() => {
+    if (!musicState.playing) rest = { entryId, position }
+  })
 }
 
 export function reportWhenDue(now: number): void {
@@ -41,6 +48,8 @@ export function reportWhenDue(now: number): void {
 addEventListener('pagehide', () => {
   const { plan, entryId, position } = slots.current
   if (!plan) return
-  if (!musicState.local) musicApi().patch({ current_id: entryId, position_s: position }, true).catch(ignore)
+  // Said again, it would take the queue back from where another device has come to.
+  const rests = rest?.entryId === entryId && Math.abs(position - rest.position) < SAME_PLACE_S
+  if (!musicState.local && !rests) musicApi().patch({ current_id: entryId, position_s: position }, true).catch(ignore)
   sendProgress(true, true)
 })
