@@ -109,6 +109,31 @@ it('a network that is lost for a moment does not cost the place on a page', asyn
   }
 })
 
+it('without a network a link opens its screen anew, and the history leads back to where a page was left', async ({
+  visit,
+}) => {
+  const page = await visit({ as: 'daniel@orvan.test' })
+  const place = () => page.evaluate(() => scrollY)
+  const scroll = () => expect.poll(() => page.evaluate(() => scrollTo(0, 1200)).then(place)).toBe(1200)
+  const follow = (name: string) => page.getByRole('link', { name, exact: true }).click()
+  await page.goto('discover')
+  await scroll()
+  await follow('Home')
+  await page.getByRole('button', { name: 'Customize' }).waitFor()
+  await scroll()
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await page.context().setOffline(true)
+  await expect.poll(place).toBeLessThan(1200)
+  await follow('Discover')
+  await page.getByText('On this device').waitFor()
+  await page.context().setOffline(false)
+  await page.waitForFunction(() => document.documentElement.scrollHeight >= 1200 + innerHeight)
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+  expect(await place()).toBe(0)
+  await page.goBack()
+  await expect.poll(place).toBe(1200)
+})
+
 describe('when the server', () => {
   it('is starting, the page waits and then goes on', async ({ house, visit }) => {
     const page = await visit({ as: 'olga@orvan.test' })

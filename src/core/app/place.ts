@@ -18,6 +18,11 @@ interface Place {
 }
 
 const parts = new Map<string, () => unknown>()
+/** The address of the screen that keeps its place. */
+let kept: string | undefined
+/** How many stand in for a screen: when an address changes, the next comes before the last one goes. */
+let standIns = 0
+
 const strips = () => [...document.querySelectorAll('main [data-strip]')]
 
 /** The place that the history leads back to; a link opens its screen anew. */
@@ -87,9 +92,12 @@ async function returnTo(
 export function keepPlace(come?: Promise<unknown>): boolean {
   const left = leftHere()
   onMount(() => {
+    const { path } = router
+    kept = path
     const leaving = new AbortController()
     if (left) void Promise.resolve(come).then(() => returnTo(left, leaving.signal))
     const forget = router.onLeave(() => {
+      if (standIns > 0) return
       const place: Place = {
         search: router.search,
         read: new Map([...parts].map(([name, note]) => [name, note()])),
@@ -101,6 +109,7 @@ export function keepPlace(come?: Promise<unknown>): boolean {
       rememberScreen(router.path, place, scrollY)
     })
     return () => {
+      if (kept === path) kept = undefined
       leaving.abort()
       forget()
     }
@@ -111,8 +120,11 @@ export function keepPlace(come?: Promise<unknown>): boolean {
 /** For what stands in for a screen: the screen is found again as it was left, whether it was kept or is made anew. */
 export function standIn(): void {
   const { path } = router
-  router.giveWay()
+  // Without a network a link still opens its screen anew, once that can be drawn.
+  if (kept === path) router.giveWay()
+  standIns++
   onDestroy(() => {
+    standIns--
     const left = router.path === path ? leftHere() : undefined
     if (!left) return
     const leaving = new AbortController()
