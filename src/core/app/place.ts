@@ -1,5 +1,6 @@
 import { onDestroy, onMount, tick } from 'svelte'
 import { focus } from '../tv/focus.ts'
+import { focusIsLost } from '../ui/lost-focus.ts'
 import { router } from './router.svelte.ts'
 import { type RememberedScreen, recallScreen, rememberScreen, takeTileFlag } from './screen-memory.ts'
 
@@ -68,7 +69,8 @@ async function returnTo(
   leaving: AbortSignal,
 ) {
   await tick()
-  if (leaving.aborted) return
+  // Who has taken the remote elsewhere meanwhile stays there.
+  if (leaving.aborted || (focus.goneOn && !focusIsLost())) return
   for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
   // A remote's focus brings itself into view.
   if (focused) scrollTo(0, scrollY)
@@ -123,6 +125,7 @@ export function standIn(): void {
   // Without a network a link still opens its screen anew, once that can be drawn.
   if (kept === path) router.giveWay()
   standIns++
+  focus.startScreen()
   onDestroy(() => {
     standIns--
     const left = router.path === path ? leftHere() : undefined
