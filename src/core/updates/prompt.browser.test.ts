@@ -75,10 +75,15 @@ it('holds an offer back while a video is open, and a refusal never', async () =>
 it('leaves the page alone while it holds what somebody has typed, also once they have pressed "Save"', async () => {
   // Where nothing can be kept there is no reload, which would end this test.
   const keep = vi.spyOn(Storage.prototype, 'setItem').mockReturnValue()
-  const [field, save] = [document.createElement('input'), document.createElement('button')]
-  document.body.append(field, save)
+  const [field, box, save] = [
+    document.createElement('input'),
+    document.createElement('input'),
+    document.createElement('button'),
+  ]
+  box.type = 'checkbox'
+  document.body.append(field, box, save)
   field.value = 'Films for long evenings'
-  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  for (const changed of [field, box]) changed.dispatchEvent(new InputEvent('input', { bubbles: true }))
   save.focus()
   outdated()
   await pass(10_000)
@@ -87,5 +92,6 @@ it('leaves the page alone while it holds what somebody has typed, also once they
   field.remove()
   await pass(2000)
   expect(keep).toHaveBeenCalledExactlyOnceWith('orvan.autoReload', expect.any(String))
+  box.remove()
   save.remove()
 })

@@ -56,15 +56,14 @@ function reloadForUpdate(): void {
   else reloadPage()
 }
 
-/** The focus may have left it for the very button whose request was refused. */
-let typedInto: EventTarget | null = null
-addEventListener('input', ({ target }) => (typedInto = target), { capture: true })
+const typedInto = new WeakSet<EventTarget>()
+addEventListener('input', ({ target }) => target && typedInto.add(target), { capture: true })
 
-const holdsText = (field: EventTarget | null) =>
-  isTextEntry(field) && (field as HTMLInputElement).isConnected && (field as HTMLInputElement).value !== ''
-
-/** Somebody is in the middle of a text that a reload would throw away. */
-const isTyping = (): boolean => holdsText(document.activeElement) || holdsText(typedInto)
+/** The page holds a text that a reload would throw away, also when the focus has gone on to the button below it. */
+const isTyping = (): boolean =>
+  [...document.querySelectorAll<HTMLInputElement>('input, textarea')].some(
+    (field) => isTextEntry(field) && field.value !== '' && (typedInto.has(field) || field === document.activeElement),
+  )
 
 function reloadWhenIdle(): void {
   const end = Date.now() + IDLE_WAIT_MS
