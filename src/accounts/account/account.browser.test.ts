@@ -182,6 +182,16 @@ describe('the e-mail', () => {
     await expect.poll(() => page.getByText(/Waiting for|A link is on its way/).elements()).toEqual([])
   })
 
+  test('an address that was confirmed in another tab needs no link any more', async () => {
+    session.signedIn({ ...account, email_verified: false } as Account)
+    await open({ 'POST /auth/email/verify/resend': undefined, 'GET /me': account })
+    await button('Send confirmation link').click()
+    const sent = page.getByText('A confirmation link is on its way.')
+    await expect.element(sent).toBeVisible()
+    await session.refresh()
+    await expect.poll(() => sent.elements()).toEqual([])
+  })
+
   test('an account with only a passkey proves with it, or sends without a proof by the keyboard', async () => {
     const { last } = await open({
       'GET /me/email': { ...email, password: false, passkey: true },
