@@ -110,7 +110,7 @@ class ProfileState {
     const own = ++this.#reads
     const { generation } = session
     // Somebody else may have signed in in another tab, whose profiles must not be taken for those of this account.
-    const [list] = await Promise.all([read(), this.items.length > 0 && session.refresh()])
+    const [list] = await Promise.all([read(), this.status === 'ready' && session.refresh()])
     if (!list || own !== this.#reads || generation !== session.generation) return
     before?.(list)
     this.set(list)
@@ -176,4 +176,8 @@ async function readProfiles(): Promise<Response> {
 export const profileState = new ProfileState()
 export const activeProfile = new ActiveProfile()
 
-session.onEnd(() => profileState.clear())
+session.onEnd(() => {
+  profileState.clear()
+  // Somebody else has signed in in another tab, for whom the player's screen would start the film again.
+  if (session.status === 'signedIn' && router.route.id === 'player') router.go('/home', true)
+})

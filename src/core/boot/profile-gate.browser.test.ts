@@ -107,13 +107,17 @@ test('a switch in another tab starts this one over for the new profile, and says
   otherTab.close()
 })
 
-test('somebody else signed in in another tab is not taken for a profile of this account', async () => {
+test.each([
+  ['', [profile('Ann', true)]],
+  [' without profiles', []],
+])('somebody else signed in in another tab is not taken for a profile of an account%s', async (_, items) => {
   const close = vi.fn()
   onCloseVideo({ close, leave: vi.fn() })
-  const answers: Record<string, object> = { 'GET /profiles': { items: [profile('Ann', true)], max: 5 } }
+  const answers: Record<string, object> = { 'GET /profiles': { items, max: 5 } }
   answerApi(answers)
   await start()
 
+  router.go('/play/film')
   answers['GET /profiles'] = { items: [profile('Ben', true)], max: 5 }
   answers['GET /me'] = { id: 'ben', session_id: 'ben-1' }
   document.dispatchEvent(new Event('visibilitychange'))
@@ -121,6 +125,8 @@ test('somebody else signed in in another tab is not taken for a profile of this 
   // Those of Ben are read when his sign-in begins here.
   expect(profileState.items).toEqual([])
   expect(close).toHaveBeenCalledExactlyOnceWith(true)
+  // The player's screen would open the film again, for him.
+  expect(router.path).toBe('/home')
 })
 
 test('an account whose profiles were all replaced elsewhere goes on with the new ones', async () => {
