@@ -3,6 +3,7 @@ import { render } from 'vitest-browser-svelte'
 import { settled } from '#core/app/milestones.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { routeById } from '#core/app/routes.ts'
+import { noteWatched } from '#core/app/video.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import type { ItemMenuRequest } from '#core/shell/menu-subject.ts'
@@ -148,6 +149,31 @@ test('what the item menu changed is read again, and the row starts afresh', asyn
   await getByRole('button', { name: 'Options for a' }).click()
   ;(itemMenu.request as ItemMenuRequest).onchange?.()
   await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a']))
+})
+
+test('a video that ends beside the rows leaves each as long as it was made, and the focus where it is', async () => {
+  let answer: unknown = { rows: [row('new_films', [entry('a')], { next_cursor: 'c' })] }
+  answerApi({ [ROWS]: () => answer, 'GET /me/home/rows/new_films?cursor=c&limit=12': { items: [entry('b')] } })
+  const { container, getByRole } = await open()
+  await getByRole('button', { name: 'Show more' }).click()
+  await vi.waitFor(() => expect(focusedCard()).toBe('b'))
+  answer = { rows: [row('continue', [entry('a')]), row('new_films', [entry('a')], { next_cursor: 'c' })] }
+  noteWatched()
+  await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a', 'a', 'b']))
+  expect(focusedCard()).toBe('b')
+})
+
+test('a home that could not be read says so still when a video ends and it cannot be read again', async () => {
+  const answers: (() => void)[] = []
+  answerApi({ [ROWS]: () => new Promise((resolve) => answers.push(() => resolve(refusal(500, 'internal')))) })
+  const home = new Home()
+  const loads = [home.load(), home.load(true)]
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  for (const turn of [1, 0]) {
+    answers[turn]?.()
+    await loads[turn]
+    expect(home.error).toBeDefined()
+  }
 })
 
 test('closing the layout reads the rows again, and once more when the last save is through', async () => {

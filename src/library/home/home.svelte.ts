@@ -9,7 +9,7 @@ import { mergeFriendsRow } from './rows.ts'
 export class Home {
   rows = $state.raw<HomeRow[]>()
   error = $state.raw<unknown>()
-  /** Counts the loads drawn; each one starts the rows afresh. */
+  /** Counts the loads drawn that somebody has asked for; each one starts the rows afresh. */
   loads = $state(0)
   /** While the layout is being changed, nothing moves behind it. */
   customizing = $state(false)
@@ -17,7 +17,7 @@ export class Home {
   #asked = 0
   #answered = 0
 
-  /** A failure shows in place of the rows, unless nobody has asked for them. */
+  /** What nobody has asked for leaves each row as long as it was made, and fails in silence where there are rows. */
   async load(unasked = false): Promise<void> {
     const turn = ++this.#asked
     /** Answers may overtake each other; an older one never replaces a newer one. */
@@ -26,15 +26,15 @@ export class Home {
       this.#answered = turn
       return true
     }
-    this.error = undefined
+    if (!unasked) this.error = undefined
     try {
       const { rows } = await readRows()
       if (!isNews()) return
       this.rows = rows
       this.error = undefined
-      this.loads++
+      if (!unasked) this.loads++
     } catch (error) {
-      if (isNews() && !unasked) this.error = error
+      if (isNews() && !(unasked && this.rows)) this.error = error
       markSettled()
     }
   }
