@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
+import { noteWatched } from '#core/app/video.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
@@ -94,6 +95,36 @@ describe('a series', () => {
     await expect.element(getByRole('img', { name: 'Watch thread' })).toBeVisible()
     expect(texts('.chosen')).toEqual(['Season 2'])
     expect(texts('li .detail')).toEqual(['20m', '20m, stopped at 10m'])
+  })
+
+  test('keeps its episodes and its thread in place while it is read again, and when that fails', async () => {
+    const begun = (position_s: number) => episode(1, 1, { watch: { position_s, duration_s: 1200 } })
+    const thread = [{ from_s: 0, to_s: 600, device: 'Phone' }]
+    let position = 600
+    let children: unknown = { items: [season(1)] }
+    const late = deferred<object>()
+    const sent = serve({
+      detail: { next_episode_id: 's1e1' },
+      more: {
+        'GET /items/tide/children': () => children,
+        'GET /items/s1/children': () => ({ items: [begun(position)] }),
+        'GET /items/s1e1': () => (position === 600 ? { ...begun(600), thread } : late.promise),
+      },
+    })
+    const { container, getByRole, getByText } = await open()
+    const shown = getByRole('img', { name: 'Watch thread' })
+    await expect.element(shown).toBeVisible()
+    position = 900
+    noteWatched()
+    await expect.element(getByText('20m, stopped at 15m')).toBeVisible()
+    await expect.poll(() => sent.filter(({ call }) => call === 'GET /items/s1e1')).toHaveLength(2)
+    expect(shown.query()).not.toBeNull()
+
+    children = refusal(503, 'unavailable')
+    noteWatched()
+    await expect.poll(() => sent.filter(({ call }) => call === 'GET /items/tide/children')).toHaveLength(3)
+    await expect.poll(() => container.querySelector('[aria-busy=true]')).toBeNull()
+    expect(getByRole('heading', { name: '1. Part 1' }).query()).not.toBeNull()
   })
 
   test('hands its menu the seasons and episodes that a link may share', async () => {

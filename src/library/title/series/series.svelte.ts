@@ -66,7 +66,7 @@ export class Series {
     this.#chosen = season.card.id
   }
 
-  /** Reads the seasons. Those on the screen stay until the new ones are there. False when a newer reading took over. */
+  /** Reads the seasons. Those on the screen stay until the new ones are there, and when none come. False when a newer reading took over. */
   async load(): Promise<boolean> {
     const generation = ++this.#generation
     this.status = 'loading'
@@ -94,7 +94,7 @@ export class Series {
       }
       this.status = 'ready'
     } catch {
-      if (generation === this.#generation) this.status = 'error'
+      if (generation === this.#generation) this.status = this.seasons.length > 0 ? 'ready' : 'error'
     }
   }
 
