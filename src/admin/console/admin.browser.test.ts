@@ -1,3 +1,4 @@
+import { createRawSnippet } from 'svelte'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
@@ -5,6 +6,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { features } from '#core/shell/features.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
+import Sheet from '#core/ui/Sheet.svelte'
 import Admin from './Admin.svelte'
 
 await i18n.ready()
@@ -56,4 +58,15 @@ test('a sheet that is open when the console halts stays in sight, and the note f
   await refuse('GET /admin/health', () => document.dispatchEvent(new Event('visibilitychange')))
   await button('Cancel').click()
   await expect.element(button('Try again')).toBeVisible()
+})
+
+test('a sheet that opens over the note leaves it standing', async () => {
+  const { refuse } = open()
+  await refuse('GET /admin/updates', () => render(Admin))
+  await expect.element(button('Try again')).toBeVisible()
+  const again = button('Try again').element()
+  const children = createRawSnippet(() => ({ render: () => '<button>Switch profile</button>' }))
+  await render(Sheet, { title: 'Profiles', onclose() {}, children })
+  await expect.element(button('Switch profile')).toBeVisible()
+  expect(again.isConnected).toBe(true)
 })
