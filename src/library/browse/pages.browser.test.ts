@@ -1,10 +1,16 @@
-import { expect, test, vi } from 'vitest'
+import { createRawSnippet } from 'svelte'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import type { ItemMenuRequest } from '#core/shell/menu-subject.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import { device } from '#core/tv/device.ts'
+import * as engine from '#core/tv/engine.ts'
+import { useEngine } from '#core/tv/focus.ts'
+import Button from '#core/ui/Button.svelte'
 import { music } from '#playback/music.ts'
 import type { LibraryItem } from '../records.ts'
 import Browse from './Browse.svelte'
@@ -164,6 +170,42 @@ test('who comes back from an album finds its artist as it was left', async () =>
   await expect.element(getByText('Track 1')).toBeVisible()
   history.back()
   await vi.waitFor(() => expect(scrollY).toBe(700))
+})
+
+test('a remote that has gone on before its artist is back stays where it is', async () => {
+  useEngine(engine)
+  const layout: { tv: boolean } = device
+  layout.tv = true
+  onTestFinished(() => {
+    layout.tv = false
+  })
+  const artist = { id: 'x', kind: 'artist', name: 'X' }
+  let answer: unknown = artist
+  answerApi({ ...albumAnswers, 'GET /items/x': () => answer, 'GET /items/x/children': { items: [album] } })
+  for (const name of ['Home', 'Music']) {
+    const children = createRawSnippet(() => ({ render: () => `<span>${name}</span>` }))
+    await render(Button, { focusId: `nav:${name}`, group: 'nav', children })
+  }
+  const { getByRole, getByText } = await open('/artist/x')
+  const link = getByRole('link', { name: /Tides/ })
+  await expect.element(link).toBeVisible()
+  link.element().focus()
+  router.go('/album/a')
+  await expect.element(getByText('Track 1')).toBeVisible()
+
+  const late = deferred<object>()
+  answer = late.promise
+  history.back()
+  await expect.element(getByRole('status', { name: 'Loading' })).toBeInTheDocument()
+  engine.focus.startScreen()
+  engine.focus.focusItem('nav:Home')
+  engine.focus.move('down')
+  const music = getByRole('button', { name: 'Music' })
+  await expect.element(music).toHaveFocus()
+  late.resolve(artist)
+  await expect.element(link).toBeVisible()
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  await expect.element(music).toHaveFocus()
 })
 
 test('a collection shows all its titles, or says that there are none', async () => {
