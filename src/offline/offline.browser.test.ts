@@ -491,8 +491,15 @@ describe('what was watched', () => {
 
   test('on another device is where a copy goes on, unless it was played further here', async () => {
     const item = { id: 'f', name: 'Film', kind: 'film' }
-    const { offline, answers, downloaded } = await setUp({ 'GET /items/f': { ...item, watch: { position_s: 40 } } })
-    await downloaded()
+    const { offline, answers, halfway, reaches, sent } = await setUp({
+      'GET /items/f': { ...item, watch: { position_s: 40 } },
+    })
+    const line = await halfway()
+    sent.length = 0
+    // Without a copy the server is asked to play it, and nobody waits for another answer first.
+    expect([await offline.local('f'), count(sent, 'GET /items/f')]).toEqual([undefined, 0])
+    line.resolve()
+    await reaches({ state: 'ready' })
     const opensAt = async () => {
       const copy = await offline.local('f')
       copy?.release()
@@ -612,7 +619,13 @@ test('a damaged download is found out by the export, and can be fetched again', 
 test('an import is kept out of the inventory until the server has answered, and another server’s can be saved and deleted', async () => {
   const disk = await (await navigator.storage.getDirectory()).getDirectoryHandle('disk', { create: true })
   for (const id of ['s', 'elsewhere']) {
-    const download = downloadRecord({ itemId: id === 's' ? 'f' : 'g', kind: 'film', title: id, size: 500 })
+    const download = downloadRecord({
+      itemId: id === 's' ? 'f' : 'g',
+      kind: 'film',
+      title: id,
+      size: 500,
+      positionS: 40,
+    })
     const entries = [{ download, blob: async () => new Blob([FILM]) }]
     await exportToFolder(entries, { files: pickedFolder(disk), server: { id, name: '' }, app: '' })
   }
@@ -629,6 +642,9 @@ test('an import is kept out of the inventory until the server has answered, and 
   answers['PUT /offline/downloads/f'] = undefined
   offline.wake()
   await reaches({ registered: true })
+  const own = await offline.local('f')
+  expect(own?.download.positionS).toBe(40)
+  own?.release()
   const foreign = offline.items.find(({ itemId }) => itemId === 'g')
   expect((await offline.fileOf('g', foreign?.key))?.blob.size).toBe(500)
   expect(offline.find('g')).toBeUndefined()

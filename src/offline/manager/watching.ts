@@ -46,13 +46,14 @@ export class Watching {
   async catchUp(itemId: string): Promise<void> {
     const { stock, outbox } = this.#parts
     const record = stock.held.find(itemId)
-    if (!record || record.kind === 'track' || !stock.owner.speaksFor(record.profileId)) return
+    if (record?.state !== 'ready' || record.kind === 'track' || !stock.owner.speaksFor(record.profileId)) return
     // The server is still to hear of this one.
     if ((await outbox.pending(record.profileId)).some((op) => op.itemId === itemId)) return
     const item = await withDeadline(() => readItem(itemId), CATCH_UP_MS).catch(ignore)
-    const fields = item && watchFields({ position_s: 0, ...item.watch })
-    // Of what is watched privately here it never hears, and so says the same as before.
-    if (fields && fields.heard !== record.heard) await this.#note(record, fields)
+    if (!item || !stock.owner.speaksFor(record.profileId)) return
+    const fields = watchFields({ position_s: 0, ...item.watch })
+    // Of what is watched privately here, or came with an import, it never hears, and so says the same as before.
+    if (fields.heard !== (record.heard ?? watchFields().heard)) await this.#note(record, fields)
   }
 
   async queue(profileId: string, operation: WatchOperation): Promise<void> {
