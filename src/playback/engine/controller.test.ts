@@ -192,6 +192,20 @@ describe('reports', () => {
     expect(sent).toEqual([['stop', { session_id: 'session 1' }, true]])
   })
 
+  test('closing a paused title says where it stands when the server has not heard of the pause', async () => {
+    const { controller, media, sent, state } = await setUp([{}])
+    media.run(100)
+    state.heard = false
+    controller.pause()
+    await pass(0)
+    sent.length = 0
+    await controller.close()
+    expect(sent).toMatchObject([
+      ['progress', { position_s: 100 }, true],
+      ['stop', { position_s: 100 }, true],
+    ])
+  })
+
   test('a plan that comes too late is given back', async () => {
     const answer = deferred<Partial<PlaybackPlan>>()
     const { controller, media, sent } = await setUp([answer.promise])

@@ -47,8 +47,8 @@ export class Reports {
     this.#restsAt = Number.NaN
     this.#api
       .progress(this.#itemId, this.#body(plan, progress), keepalive)
-      .then(() => {
-        if (progress.paused && key === this.#last) this.#restsAt = progress.position
+      .then((heard) => {
+        if (heard !== false && progress.paused && key === this.#last) this.#restsAt = progress.position
       })
       .catch((error) => this.#log('progress-failed', { message: String(error) }))
   }

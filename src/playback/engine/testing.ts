@@ -117,7 +117,7 @@ export async function setUp(answers: Answer[], options?: PlaybackOpenOptions, mo
   const starts: PlaybackStartRequest[] = []
   const sent: [call: string, body: Record<string, unknown>, keepalive?: boolean][] = []
   const events: string[] = []
-  const state = { online: true, status: 206 }
+  const state = { online: true, status: 206, heard: true }
   let tell: (online: boolean) => void = () => {}
   const controller = new PlaybackController({
     api: {
@@ -128,7 +128,10 @@ export async function setUp(answers: Answer[], options?: PlaybackOpenOptions, mo
         if (answer instanceof Error) throw answer
         return aPlan({ session_id, start_s: request.start_s ?? 0, ...answer })
       },
-      progress: async (_item, body, keepalive) => void sent.push(['progress', { ...body }, keepalive]),
+      async progress(_item, body, keepalive) {
+        sent.push(['progress', { ...body }, keepalive])
+        return state.heard
+      },
       stop: async (_item, body, keepalive) => void sent.push(['stop', { ...body }, keepalive]),
       remember: async (_item, body) => void sent.push(['remember', { ...body }]),
     },

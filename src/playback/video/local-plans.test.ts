@@ -73,8 +73,8 @@ test('a watched copy starts over and without subtitles, unless a place and some 
 test('what the server did not hear is kept for later, but never what was watched privately', async () => {
   const { api, log } = setUp(undefined, false)
   await api.start('film', { device })
-  await api.progress('film', report('streamed'))
-  await api.progress('film', report('streamed', { private: true }))
+  expect(await api.progress('film', report('streamed'))).toBe(false)
+  expect(await api.progress('film', report('streamed', { private: true }))).toBe(false)
   expect(log).toEqual(['server progress', expect.objectContaining({ sessionId: 'streamed' }), 'server progress'])
 
   const stored = setUp({})

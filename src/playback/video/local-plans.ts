@@ -94,7 +94,8 @@ export function localPlanApi(remote: PlaybackApi, downloads: () => Promise<Downl
         return await remote.progress(itemId, body, keepalive)
       } catch (error) {
         if (!hasCode(error, 'network')) throw error
-        return keep(itemId, body)
+        await keep(itemId, body)
+        return false
       }
     },
     async stop(itemId, body, keepalive) {
