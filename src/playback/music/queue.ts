@@ -18,9 +18,15 @@ export const queueOwner = (): string =>
 
 // --- Writing
 
+interface PositionWrite {
+  patch: QueuePatch
+  keepalive: boolean
+  sent?: Promise<unknown>
+}
+
 const writes = createChain()
 /** The last in line, while that is a position which has not left yet. */
-let waiting: { patch: QueuePatch; keepalive: boolean } | undefined
+let waiting: PositionWrite | undefined
 
 /** One write after another, or this page's own writes would refuse each other. Nothing is written for another owner. */
 function inTurn<T>(write: () => Promise<T>): Promise<T | undefined> {
@@ -36,33 +42,34 @@ async function sendPatch(patch: QueuePatch, keepalive: boolean): Promise<void> {
 }
 
 /** Positions that wait go as one, the newest: a slow server must not let them pile up in front of a change. */
-function writePosition(patch: QueuePatch, keepalive: boolean): Promise<unknown> {
+function writePosition(patch: QueuePatch, keepalive: boolean): Promise<unknown> | undefined {
   if (waiting) {
     waiting.patch = { ...waiting.patch, ...patch }
     waiting.keepalive ||= keepalive
-    return writes.soFar()
+    return waiting.sent
   }
-  const own = { patch, keepalive }
+  const own: PositionWrite = { patch, keepalive }
   void writes.soFar().then(() => {
     if (waiting === own) waiting = undefined
   })
-  const turn = inTurn(() => sendPatch(own.patch, own.keepalive))
+  own.sent = inTurn(() => sendPatch(own.patch, own.keepalive))
   waiting = own
-  return turn
+  return own.sent
 }
 
 /** Settings on their way to the server; an answer that left before them must not undo them. */
 const unsaved = { shuffle: 0, repeat: 0 }
 
-/** Position and settings. A write that fails is not missed: the next one says more. */
-export async function writeQueue(patch: QueuePatch, keepalive = false): Promise<void> {
-  if (musicState.local) return
+/** Position and settings; whether the server has them. A write that fails is not missed: the next one says more. */
+export async function writeQueue(patch: QueuePatch, keepalive = false): Promise<boolean> {
+  if (musicState.local) return false
   const settings = (['shuffle', 'repeat'] as const).filter((name) => patch[name] !== undefined)
   for (const name of settings) unsaved[name]++
   try {
     await (settings.length > 0 ? inTurn(() => sendPatch(patch, keepalive)) : writePosition(patch, keepalive))
+    return true
   } catch {
-    // See above.
+    return false
   } finally {
     for (const name of settings) unsaved[name]--
   }

@@ -88,6 +88,22 @@ test('a page that goes with its music paused leaves the queue where another devi
   expect(server.queue.current_id).toBe(idOf('b'))
 })
 
+test('a page that goes says where its music was paused when the queue has not heard of it', async () => {
+  let lost = false
+  const server = await playAlbum(['a'], {
+    before() {
+      if (lost) throw new Error('no answer')
+    },
+  })
+  lost = true
+  engine.seek(12)
+  engine.pause()
+  await writeQueue({ repeat: 'off' })
+  lost = false
+  dispatchEvent(new PageTransitionEvent('pagehide'))
+  await vi.waitFor(() => expect(server.queue.position_s).toBeCloseTo(12, 0))
+})
+
 test('quick changes are made one after another, each for the version that the one before left', async () => {
   const server = await playAlbum(['a', 'b', 'c', 'd', 'e'])
   const [c, e, b] = ['c', 'e', 'b'].map(idOf) as [string, string, string]

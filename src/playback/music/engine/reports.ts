@@ -35,8 +35,8 @@ export function report(playing = false): void {
   musicState.movedTo(position)
   sendProgress(!musicState.playing)
   rest = undefined
-  void writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing).then(() => {
-    if (!musicState.playing) rest = { entryId, position }
+  void writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing).then((heard) => {
+    if (heard && !musicState.playing) rest = { entryId, position }
   })
 }
 
