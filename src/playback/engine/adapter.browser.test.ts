@@ -136,6 +136,24 @@ test('a file loads again from a place, and stands paused there', async () => {
   expect([media.position, media.paused]).toEqual([7, true])
 })
 
+test('a film that was paused on its way to a place stands there, and not at its start', async () => {
+  await media.load(direct())
+  await seen('loaded')
+  const real = Object.getOwnPropertyDescriptor(HTMLMediaElement.prototype, 'currentTime')
+  let sent = 0
+  // What Chromium does when the pause comes in a certain moment, which no test can choose.
+  Object.defineProperty(element, 'currentTime', {
+    get: () => (sent === 1 && !element.seeking ? 0 : real?.get?.call(element)),
+    set(seconds) {
+      sent++
+      real?.set?.call(element, seconds)
+    },
+  })
+  media.seek(9)
+  await seen('seeked')
+  expect(media.position).toBe(9)
+})
+
 test('what cannot be played is told once, and its address is looked at', async () => {
   const url = new URL('/package.json', location.href).href
   await media.load({ ...direct(), url })

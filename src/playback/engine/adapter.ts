@@ -47,6 +47,8 @@ export class MediaAdapter implements Media {
   #stream: HlsStream | undefined
   /** Where to start once the element knows its media. */
   #pendingStart: number | undefined
+  #soughtS = 0
+  #soughtAgain = false
   #silence: ReturnType<typeof setTimeout> | undefined
 
   /** `probeStatus` asks for the status of an address that fell silent, which finds out whether the server is lost. */
@@ -64,7 +66,11 @@ export class MediaAdapter implements Media {
       if (this.native) this.#emit({ type: 'loadOk' })
     })
     on(['error'], () => this.#onError())
+    on(['seeking'], () => {
+      this.#soughtS = element.currentTime
+    })
     on(Object.keys(elementEvents), ({ type }) => {
+      if (type === 'seeked' && this.#seekAgain()) return
       const event = elementEvents[type]
       // An element that gives up pauses itself; nobody asked for that.
       if (event && !(type === 'pause' && element.error)) this.#emit({ type: event })
@@ -190,6 +196,14 @@ export class MediaAdapter implements Media {
     if (this.#pendingStart) this.#element.currentTime = this.#pendingStart
     this.#pendingStart = undefined
     if (this.native) this.#emit({ type: 'loaded' })
+  }
+
+  /** Paused on its way, Chromium's element gets there and says that it stands at 0, until it is sent there once more. */
+  #seekAgain(): boolean {
+    const { paused, currentTime } = this.#element
+    this.#soughtAgain = !this.#soughtAgain && paused && currentTime === 0 && this.#soughtS > 0
+    if (this.#soughtAgain) this.#element.currentTime = this.#soughtS
+    return this.#soughtAgain
   }
 
   /** The element itself cannot tell a slow server from a lost one. */
