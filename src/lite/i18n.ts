@@ -5,8 +5,8 @@ import {
   storedPreference,
   storePreference,
 } from '#core/i18n/locale.ts'
+import { Listeners } from '#core/plain/listeners.ts'
 import { lookUp } from './dictionary.ts'
-import { Listeners } from './listeners.ts'
 import { type TextKey, texts } from './texts.ts'
 
 export type Translate = (key: TextKey) => string

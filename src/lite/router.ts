@@ -1,5 +1,5 @@
+import { Listeners } from '#core/plain/listeners.ts'
 import { listen } from './dom.ts'
-import { Listeners } from './listeners.ts'
 import { HOME, matchRoute, type RouteMatch, routeById } from './routes.ts'
 
 /** The route is read anew from the address each time, so the browser's Back needs no care. */

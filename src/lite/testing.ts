@@ -1,10 +1,10 @@
 import { onTestFinished, vi } from 'vitest'
+import { Listeners } from '#core/plain/listeners.ts'
 import { FocusManager } from '#core/tv/manager.ts'
 import { h, listen } from './dom.ts'
 import { keyHandler, registerElement } from './focus.ts'
 import type { ScreenHost } from './host.ts'
 import { LiteI18n } from './i18n.ts'
-import { Listeners } from './listeners.ts'
 import { apiRequest } from './server/requests.ts'
 
 export const ROOT = 'https://media.example'

@@ -1,6 +1,7 @@
 import { untrack } from 'svelte'
 import { probeFetch } from '#core/app/server.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { Listeners } from '#core/plain/listeners.ts'
 import { createPoller, type Poller } from '#core/plain/poller.ts'
 
 const POLL_MS = 30_000
@@ -11,7 +12,7 @@ class UnreadBadge {
   /** A read that began before the last `set` knows less than that did. */
   #sets = 0
   #poller: Poller | undefined
-  #risen = new Set<() => void>()
+  #risen = new Listeners()
 
   constructor() {
     // Somebody may sign out where there is no bell to notice it.
@@ -44,8 +45,7 @@ class UnreadBadge {
 
   /** Something has come that nobody on this page has read yet. Answers how to stop. */
   onRise(listener: () => void): () => void {
-    this.#risen.add(listener)
-    return () => void this.#risen.delete(listener)
+    return this.#risen.add(listener)
   }
 
   refresh(): void {
@@ -61,7 +61,7 @@ class UnreadBadge {
     if (typeof count !== 'number' || sets !== this.#sets) return
     const hasRisen = count > this.#count
     this.#count = count
-    if (hasRisen) for (const listener of this.#risen) listener()
+    if (hasRisen) this.#risen.call()
   }
 }
 

@@ -1,4 +1,5 @@
 import { withDeadline } from '../plain/deadline.ts'
+import { Listeners } from '../plain/listeners.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase } from './server.ts'
 
 const CHECK_DEADLINE_MS = 5000
@@ -24,21 +25,6 @@ async function serverAnswers(): Promise<boolean> {
   }
 }
 
-function listeners() {
-  const all = new Set<() => void>()
-  return {
-    // Each registration is its own entry, so that one function may be registered twice.
-    add(fn: () => void): () => void {
-      const entry = () => fn()
-      all.add(entry)
-      return () => void all.delete(entry)
-    },
-    run(): void {
-      for (const entry of [...all]) if (all.has(entry)) entry()
-    },
-  }
-}
-
 /** The one judge of whether the device is offline or the server is lost. */
 class Connectivity {
   #offline = $state(!navigator.onLine)
@@ -47,8 +33,8 @@ class Connectivity {
   #recovered = $state(0)
   #check: Promise<void> | undefined
   #recheck: ReturnType<typeof setTimeout> | undefined
-  #recoveries = listeners()
-  #losses = listeners()
+  #recoveries = new Listeners()
+  #losses = new Listeners()
 
   constructor() {
     addEventListener('offline', () => {
@@ -114,7 +100,7 @@ class Connectivity {
       if (this.#unreachable) this.#recover()
     } else if (!this.#unreachable) {
       this.#unreachable = true
-      this.#losses.run()
+      this.#losses.call()
       this.#watch(RECHECK_MIN_MS)
     }
   }
@@ -136,7 +122,7 @@ class Connectivity {
   #recover(): void {
     this.#setReachable()
     this.#recovered++
-    this.#recoveries.run()
+    this.#recoveries.call()
   }
 }
 

@@ -1,3 +1,4 @@
+import { Listeners } from '../plain/listeners.ts'
 import { matchRoute, type Route, type RouteMatch, routeById } from './routes.ts'
 import { basePath } from './server.ts'
 
@@ -18,7 +19,7 @@ class Router {
   #query = $derived(new URLSearchParams(this.#search))
   #match = $derived(matchRoute(this.#path))
 
-  #leaving = new Set<() => void>()
+  #leaving = new Listeners()
   /** The history led here, not a link. */
   returning = false
 
@@ -26,7 +27,7 @@ class Router {
     // Screens restore their own position, after their content is back.
     history.scrollRestoration = 'manual'
     addEventListener('popstate', () => {
-      this.#leave()
+      this.#leaving.call()
       this.returning = true
       this.#read()
     })
@@ -34,17 +35,12 @@ class Router {
 
   /** Called before the address changes, while the screen still stands as it was left. */
   onLeave(fn: () => void): () => void {
-    this.#leaving.add(fn)
-    return () => void this.#leaving.delete(fn)
-  }
-
-  #leave(): void {
-    for (const fn of [...this.#leaving]) fn()
+    return this.#leaving.add(fn)
   }
 
   /** Something stands in for the screen, which will come back at the same address. */
   giveWay(): void {
-    this.#leave()
+    this.#leaving.call()
     this.returning = true
   }
 
@@ -77,7 +73,7 @@ class Router {
   }
 
   go(path: string, replace = false): void {
-    this.#leave()
+    this.#leaving.call()
     this.returning = false
     const target = this.href(path)
     if (replace) history.replaceState(history.state, '', target)

@@ -1,3 +1,4 @@
+import { Listeners } from '../plain/listeners.ts'
 import { connectivity } from './connectivity.svelte.ts'
 import type { SessionStatus } from './routes.ts'
 import { dropProbes, isForeignResponse, probeFetch } from './server.ts'
@@ -36,7 +37,7 @@ class Session {
   #signIn = $state<string>()
   #reading: Promise<void> | undefined
   #generation = 0
-  #ends = new Set<() => void>()
+  #ends = new Listeners()
 
   get status(): SessionStatus {
     return this.#status
@@ -64,8 +65,7 @@ class Session {
 
   /** Called whenever a sign-in ends or gives way to another one; answers the removal. */
   onEnd(fn: () => void): () => void {
-    this.#ends.add(fn)
-    return () => void this.#ends.delete(fn)
+    return this.#ends.add(fn)
   }
 
   /** Reads the account; the status moves only when the answer is known. */
@@ -124,7 +124,7 @@ class Session {
     if (!ended) return
     // The server would take a last report for whoever has signed in since.
     closeVideo(account !== undefined)
-    for (const end of [...this.#ends]) end()
+    this.#ends.call()
   }
 
   /** Adopts the account of a sign-in answer. */

@@ -1,3 +1,5 @@
+import { Listeners } from '../plain/listeners.ts'
+
 class OpenVideo {
   /** The title open in the video player, full screen or mini. */
   itemId = $state<string>()
@@ -12,17 +14,11 @@ export const setOpenVideo = (itemId?: string, wholes: OpenVideo['wholes'] = []):
   openVideo.wholes = wholes
 }
 
-const listeners = new Set<() => void>()
+const watched = new Listeners()
 
 /** For what tells how much has been watched: called once the server knows where a title was left. */
-export function onWatched(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
-
-export const noteWatched = (): void => {
-  for (const listener of [...listeners]) listener()
-}
+export const onWatched = watched.add
+export const noteWatched = (): void => watched.call()
 
 interface VideoOwner {
   close(unsaid?: boolean): void

@@ -1,3 +1,4 @@
+import { Listeners } from '../plain/listeners.ts'
 import { perTab } from '../plain/storage.ts'
 import { device } from './device.ts'
 
@@ -8,7 +9,7 @@ const PARKED_BELOW = 2.2
 export class Car {
   #manual = $state(perTab.get(DRIVING_KEY) === '1')
   #moving = $state(false)
-  #listeners = new Set<() => void>()
+  #listeners = new Listeners()
 
   /** `on`: car mode is on, for as long as the page lives. */
   constructor(readonly on: boolean) {
@@ -31,24 +32,18 @@ export class Car {
 
   setManual(on: boolean): void {
     this.#manual = on
-    this.#tell()
+    this.#listeners.call()
     perTab.set(DRIVING_KEY, on ? '1' : null)
   }
 
   /** Called for every position too, also when `driving` stays as it is. */
   listen(callback: () => void): () => void {
-    const entry = () => callback()
-    this.#listeners.add(entry)
-    return () => void this.#listeners.delete(entry)
+    return this.#listeners.add(callback)
   }
 
   #positioned(moving: boolean): void {
     this.#moving = moving
-    this.#tell()
-  }
-
-  #tell(): void {
-    for (const listener of [...this.#listeners]) listener()
+    this.#listeners.call()
   }
 }
 

@@ -3,6 +3,7 @@ import { fetchMeta, type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
 import { reloadPage } from '../app/reload.ts'
 import { CLIENT, workerAddress } from '../app/server.ts'
 import { openVideo } from '../app/video.svelte.ts'
+import { onSeen } from '../plain/on-seen.ts'
 import { perTab } from '../plain/storage.ts'
 import { shellKind } from '../platform/native-shell.ts'
 import { isTextEntry } from '../tv/fields.ts'
@@ -107,9 +108,7 @@ async function startWorker(): Promise<boolean> {
     worker = watchWorker(container, registration, workerReady)
     const check = () => void registration.update().catch(() => {})
     setInterval(check, WORKER_CHECK_MS)
-    document.addEventListener('visibilitychange', () => {
-      if (document.visibilityState === 'visible') check()
-    })
+    onSeen(check)
     return true
   } catch (error) {
     console.error('background worker', error)

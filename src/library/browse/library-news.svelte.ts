@@ -3,6 +3,7 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { onWatched } from '#core/app/video.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
+import { Listeners } from '#core/plain/listeners.ts'
 import { liveRequestFromRecord } from '#discover/live-request.ts'
 import type { ItemRequest } from '#discover/records.ts'
 import { parseRequestUpdate } from '#discover/watch-requests.ts'
@@ -17,7 +18,7 @@ class LibraryNews {
   revision = 0
   /** By the request's id, or by its title's reference for records that do not name it. */
   #requests = new SvelteMap<string, ItemRequest>()
-  #listeners = new Set<() => void>()
+  #listeners = new Listeners()
 
   hear(message: HubMessage): void {
     if (message.type === 'hello') this.#requests.clear()
@@ -26,13 +27,12 @@ class LibraryNews {
 
   grow(): void {
     this.revision++
-    for (const listener of this.#listeners) listener()
+    this.#listeners.call()
   }
 
   /** Answers how to stop. */
   onGrowth(listener: () => void): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+    return this.#listeners.add(listener)
   }
 
   /** The title with its request as it stands now: a download moves on far too often to read a listing each time. */
