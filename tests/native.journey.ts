@@ -89,6 +89,18 @@ describe.each(['android', 'macos'] as const)('in the %s app', (kind) => {
       .first()
       .click()
     await plays(page)
+
+    // The hub refuses an old token as it refuses a sign-in that has ended.
+    const greetedAgain = page.waitForEvent('websocket', (socket) =>
+      socket.waitForEvent('framereceived').then(
+        () => true,
+        () => false,
+      ),
+    )
+    control.advance(household.settings.access_token_s + 1)
+    control.dropHub()
+    await greetedAgain
+    await plays(page)
   })
 
   it('one follows a move, updates and changes the server', async ({ house, visit }) => {

@@ -1,5 +1,5 @@
 import { mount, unmount } from 'svelte'
-import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { securityApi } from './api/security.ts'
 import { proofKinds } from './protection/proofs.ts'
@@ -31,7 +31,7 @@ async function openStepUpDialog(kinds?: Kinds, recovery?: StepUpRecovery, signal
       resolve(answer)
     }
     const cancel = () => finish(false)
-    const forget = session.onEnd(cancel)
+    const forget = viewer.onChange(cancel)
     signal?.addEventListener('abort', cancel)
     const dialog = mount(StepUpDialog, {
       target: document.body,

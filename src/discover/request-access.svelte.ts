@@ -1,5 +1,6 @@
 import { createSubscriber } from 'svelte/reactivity'
 import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { Kept, viewer } from '#core/app/viewer.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import { everyWhileVisible } from '#core/plain/every-while-visible.ts'
 import type { RequestAccess } from './records.ts'
@@ -8,13 +9,13 @@ import { requestPollMs } from './watch-requests.ts'
 
 /** What the current profile may request. Whoever shows a request control reads it anew. */
 class AccessStore {
-  #value = $state.raw<RequestAccess>()
-  #failed = false
-  #reading: Promise<void> | undefined
+  /** Nothing to read in it after a reading that failed. */
+  #kept = new Kept<{ access: RequestAccess | undefined }>()
+  #reading: { done: Promise<void>; isCurrent: () => boolean } | undefined
 
   /** One failed answer must not take the controls away for good: while any are shown, it is asked again. */
   #shown = createSubscriber(() => {
-    const again = () => void (this.#failed && this.load())
+    const again = () => void (this.#kept.value && !this.value && this.load())
     const stops = [hub.onHello(again), connectivity.onRecovery(again), everyWhileVisible(again, requestPollMs)]
     return () => {
       for (const stop of stops) stop()
@@ -24,20 +25,23 @@ class AccessStore {
   /** Absent before the first reading and after one that failed. */
   get value(): RequestAccess | undefined {
     this.#shown()
-    return this.#value
+    return this.#kept.value?.access
   }
 
   /** Never fails; callers meanwhile share one request. */
   load(): Promise<void> {
-    this.#reading ??= requestsApi()
+    if (this.#reading?.isCurrent()) return this.#reading.done
+    const access = requestsApi()
       .access()
       .catch(() => undefined)
-      .then((access) => {
-        this.#value = access
-        this.#failed = access === undefined
-        this.#reading = undefined
-      })
-    return this.#reading
+    const reading = {
+      done: this.#kept.take(access.then((access) => ({ access }))).finally(() => {
+        if (this.#reading === reading) this.#reading = undefined
+      }),
+      isCurrent: viewer.asking(),
+    }
+    this.#reading = reading
+    return reading.done
   }
 }
 

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
-import { session } from '#core/app/session.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import AlbumSheet from './AlbumSheet.svelte'
 import RequestControl from './RequestControl.svelte'
 import type { ItemRequest, MediaRequest, RequestAccess } from './records.ts'
@@ -192,7 +192,7 @@ describe('the sheet of an album', () => {
     ['a member', false, 'Ask an administrator.', undefined],
   ])('tells %s what to do when nothing fetches albums', async (_, admin, text, link) => {
     answerApi(without)
-    vi.spyOn(session, 'admin', 'get').mockReturnValue(admin)
+    watchAs({ role: admin ? 'admin' : 'member' })
     const { container, getByRole, getByText, rerender } = await render(AlbumSheet, { album, onclose: () => {} })
     await expect.element(getByText(text)).toBeVisible()
     expect(container.querySelector('a')?.getAttribute('href')).toBe(link)

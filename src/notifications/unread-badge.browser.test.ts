@@ -1,6 +1,7 @@
 import { flushSync } from 'svelte'
 import { afterEach, expect, it, vi } from 'vitest'
 import { type Account, session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { unreadBadge } from './unread-badge.svelte.ts'
 
@@ -63,7 +64,7 @@ it('a read that began before a newer count was known is dropped, and a refusal e
 })
 
 it('the next sign-in reads at once, though a read of the last one still hangs', async () => {
-  const sent = answerApi({ [COUNT]: () => (session.signIn === 'anna' ? new Promise(() => {}) : { unread_count: 3 }) })
+  const sent = answerApi({ [COUNT]: () => (viewer.signIn === 'anna' ? new Promise(() => {}) : { unread_count: 3 }) })
   signIn('anna')
   follow()
   await expect.poll(() => sent.length).toBe(1)

@@ -1,6 +1,7 @@
 import { untrack } from 'svelte'
 import { probeFetch } from '#core/app/server.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { Listeners } from '#core/plain/listeners.ts'
 import { createPoller, type Poller } from '#core/plain/poller.ts'
 
@@ -16,7 +17,10 @@ class UnreadBadge {
 
   constructor() {
     // Somebody may sign out where there is no bell to notice it.
-    session.onEnd(() => this.set(0))
+    viewer.onChange(() => {
+      this.set(0)
+      this.refresh()
+    })
   }
 
   get count(): number {
@@ -31,7 +35,7 @@ class UnreadBadge {
   /** Polls whenever somebody is signed in, until the answer is called. */
   follow(): () => void {
     return $effect.root(() => {
-      const signIn = $derived(session.status === 'signedIn' ? session.signIn : undefined)
+      const signIn = $derived(session.status === 'signedIn' ? viewer.signIn : undefined)
       $effect(() => {
         if (!signIn) return this.set(0)
         // One for each sign-in: a read of the last one that still hangs must not hold up the first of this one.

@@ -91,6 +91,8 @@ async function setUp(more: Parameters<typeof answerApi>[0] = {}) {
     return serveFile(server.file, init, server.line)
   })
   const answers: typeof more = {
+    'GET /me': () => session.account,
+    'GET /profiles': () => ({ items: profileState.items, max: 5 }),
     'GET /offline/downloads': () => ({ items: server.held }),
     'POST /offline/downloads'() {
       server.held = [{ item_id: 'f', job: readyJob() }]
@@ -363,7 +365,7 @@ test('the newest come first, but the episodes of a series in their order; those 
 test('a profile that is missing under another account is not gone', () => {
   const owner = new Owner()
   const seen = (account: string, ...ids: string[]) => {
-    session.signedIn({ id: account } as Account)
+    session.signedIn({ id: account, session_id: crypto.randomUUID() } as Account)
     profileState.set({ items: ids.map((id) => ({ id }) as Profile), max: 5 })
     return owner.goneProfiles()
   }
@@ -571,8 +573,9 @@ describe('what was watched', () => {
 })
 
 test('nothing is asked for in a tab whose profile another tab has left: the other one would get it', async () => {
-  const { offline, sent } = await setUp()
+  const { offline, answers, sent } = await setUp()
   localStorage.setItem('orvan.offline.profile', '"b"')
+  answers['GET /profiles'] = { items: [{ id: 'b', selected: true }], max: 5 }
   sent.length = 0
   const asked = [offline.download(card, 'phone'), offline.putRule('tide', rule), offline.removeRule('tide')]
   for (const each of asked) await expect(each).rejects.toThrow('another tab')
@@ -584,7 +587,7 @@ test('without a sign-in the last profile’s downloads and rules are there', asy
   await downloaded()
   await offline.loadRules()
   offline.close()
-  profileState.clear()
+  session.anonymous()
   const later = new OfflineManager()
   managers.push(later)
   await later.start()

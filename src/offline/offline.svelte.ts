@@ -90,7 +90,6 @@ export class OfflineManager {
 
   /** Called at every choice of a profile; looks for work at once. */
   wake(): void {
-    this.#held.owner.noteChoice()
     this.#engine?.wake()
   }
 
@@ -127,7 +126,7 @@ export class OfflineManager {
 
   /** Onto this device, or onto `target`. Throws what the server refuses. */
   async download(card: DownloadCard, preset: string, target?: Device): Promise<void> {
-    this.#held.owner.demandSpeaker()
+    await this.#held.owner.demandSpeaker()
     if (target) return void (await offlineApi().request(card.id, preset, target.capabilities.media, target.id))
     const engine = await this.#started()
     if (!engine) throw new Error('offline storage is not available')
@@ -199,7 +198,7 @@ export class OfflineManager {
 
   /** Throws what the server refuses. */
   async putRule(seriesId: string, rule: RuleSettings, target?: Device): Promise<{ rule: OfflineRule }> {
-    this.#held.owner.demandSpeaker()
+    await this.#held.owner.demandSpeaker()
     const { profileId } = this
     const device = target ? target.capabilities.media : await this.caps()
     const answer = await offlineApi().putRule(seriesId, rule, device, target?.id)
@@ -211,7 +210,7 @@ export class OfflineManager {
   }
 
   async removeRule(seriesId: string, target?: Device): Promise<void> {
-    this.#held.owner.demandSpeaker()
+    await this.#held.owner.demandSpeaker()
     const { profileId } = this
     await offlineApi().removeRule(seriesId, target?.id)
     if (target) return

@@ -1,8 +1,8 @@
 import { reloadHooks } from '#core/app/reload.ts'
 import { scopeKey } from '#core/app/scope.ts'
-import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
-import { forgetQueue, isQueueAsked, loadMusicQueue, queueOwner, refreshMusicQueue } from './music/queue.ts'
+import { forgetQueue, loadMusicQueue, refreshMusicQueue } from './music/queue.ts'
 import { musicState } from './music-state.svelte.ts'
 import { saveReloadState } from './reload.ts'
 
@@ -60,16 +60,12 @@ export function holdMusic(on: boolean): Promise<void> | undefined {
 }
 
 let scope: string | undefined
-let owner: string | undefined
 
-/** Keeps the music with the account and profile it belongs to; `wanted` by screens that show it. */
+/** Reads the queue again with everything else that is kept per profile; `wanted` by screens that show it. */
 export function syncMusicScope(wanted: boolean): void {
-  const [before, previous] = [scope, owner]
+  const before = scope
   scope = scopeKey()
-  owner = queueOwner()
-  if (previous !== undefined && previous !== owner) {
-    if (isQueueAsked() || musicState.loaded || musicState.playing) resetMusic()
-  } else if (before !== undefined && before !== scope) refreshMusicQueue()
+  if (before !== undefined && before !== scope) refreshMusicQueue()
   if (wanted && !musicState.loaded) void loadMusicQueue()
 }
 
@@ -80,7 +76,7 @@ function resetMusic(): void {
   musicState.reset()
 }
 
-session.onEnd(resetMusic)
+viewer.onChange(resetMusic)
 
 reloadHooks.music = () => {
   const { current, bar, position, playing, local, entries } = musicState

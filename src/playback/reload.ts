@@ -1,5 +1,4 @@
-import { profileState } from '#core/app/profiles.svelte.ts'
-import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { perTab } from '#core/plain/storage.ts'
 
 const KEY = 'orvan.playback.reload'
@@ -27,11 +26,7 @@ export interface MusicPlayback {
 export type PlaybackReloadRecord = VideoPlayback | MusicPlayback
 
 /** Where and for whom it played: anywhere else it does not come back. */
-const place = () => ({
-  path: location.pathname,
-  account: session.account?.id,
-  profile: profileState.current?.id,
-})
+const place = () => ({ path: location.pathname, account: viewer.account, profile: viewer.profile })
 
 /** Keeps what plays for the page that this tab loads next. Throws when the browser keeps nothing. */
 export function saveReloadState(playback: PlaybackReloadRecord): void {
@@ -50,7 +45,7 @@ export function takeReloadState(background: boolean): PlaybackReloadRecord | und
     if (!record || (record.kind !== 'video') !== background) return
     perTab.set(KEY, null)
     const { path, account, profile } = place()
-    const here = record.path === path && record.account === account && record.profile === profile
+    const here = record.path === path && record.account === account && (record.profile ?? '') === profile
     const sound = Number.isFinite(record.position) || (record.position === undefined && record.kind !== 'music')
     if (here && sound && record.expires > Date.now()) return record
   } catch {

@@ -62,9 +62,9 @@ const closePrompt = () =>
 
 beforeEach(async () => {
   await i18n.ensure('account', 'auth', 'screens', 'server')
+  session.signedIn(account as Account)
   profileState.set({ items: [], max: 5 })
   router.go('/settings/account')
-  session.signedIn(account as Account)
 })
 
 test('a kids profile sees neither the account nor its sessions', async () => {

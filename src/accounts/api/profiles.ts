@@ -1,7 +1,8 @@
-import { api, call, callToRemove } from '#core/api/client.ts'
+import { ApiError, api, call, callToRemove } from '#core/api/client.ts'
 import { perhapsWithProof } from '#core/api/traits.ts'
-import { profileState, tellTabs } from '#core/app/profiles.svelte.ts'
+import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
+import { lookAgain, tellTabs } from '#core/app/tabs.ts'
 import { leaveVideo } from '#core/app/video.svelte.ts'
 import { avatarUpload } from '#core/ui/avatar.ts'
 import type { NewProfile, ProfilePatch, ProfileProof, StepUpProof } from '../records.ts'
@@ -17,6 +18,8 @@ async function switching(select: () => Promise<void>): Promise<void> {
     await changing(select())
   } catch (error) {
     reopen()
+    // An answer that was lost may have been a yes.
+    if (!(error instanceof ApiError) || error.status === 0 || error.status >= 500) lookAgain()
     throw error
   }
   tellTabs()
@@ -58,4 +61,4 @@ export const profilesApi = (client: AccountsClient = api()) => ({
 })
 
 /** Reads the profiles into the store. */
-export const loadProfiles = (): Promise<void> => profileState.take(() => profilesApi().list())
+export const loadProfiles = async (): Promise<void> => void (await profileState.take(() => profilesApi().list()))

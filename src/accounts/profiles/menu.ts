@@ -1,5 +1,5 @@
 import { mount, unmount } from 'svelte'
-import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import ProfileMenu from './ProfileMenu.svelte'
 
 let open: object | undefined
@@ -14,7 +14,7 @@ export function openMenu(): void {
     forget()
     void unmount(menu)
   }
-  const forget = session.onEnd(() => onclose())
+  const forget = viewer.onChange(() => onclose())
   const menu = mount(ProfileMenu, { target: document.body, props: { onclose } })
   open = menu
 }

@@ -37,23 +37,17 @@ beforeEach(async () => {
   await i18n.ensure('profiles', 'account', 'server')
 })
 
-test('a switch leads where the user wanted to go, and is not repeated when only the reload failed', async () => {
-  let reads = 0
-  const sent = answerApi({
-    'GET /profiles': () =>
-      ++reads === 2 ? refusal(500, 'internal') : list([anna, boris], reads > 2 ? anna : undefined),
-    'POST /profiles/a/select': undefined,
-  })
+test('a switch that the server has accepted holds, and leads where the user wanted to go', async () => {
+  const answers = { 'GET /profiles': list([anna, boris]) as object, 'POST /profiles/a/select': undefined }
+  answerApi(answers)
   await render(Who)
+  await expect.element(tile('Anna')).toBeVisible()
   const scope = scopeKey()
-  await tile('Anna').click()
-  await expect.element(page.getByRole('alert')).toBeVisible()
-  expect([closedVideos, router.path]).toEqual([1, '/who'])
+  answers['GET /profiles'] = refusal(500, 'internal')
   await tile('Anna').click()
   await expect.poll(() => router.path).toBe('/library/films')
-  expect(profileState.current?.id).toBe('a')
+  expect([closedVideos, profileState.current?.id]).toEqual([1, 'a'])
   expect(scopeKey()).not.toBe(scope)
-  expect(sent.filter(({ call }) => call.startsWith('POST'))).toHaveLength(1)
 })
 
 test('a PIN that only the server knows of is asked for after its refusal', async () => {

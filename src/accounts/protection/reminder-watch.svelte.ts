@@ -1,4 +1,5 @@
 import { mount, unmount } from 'svelte'
+import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { device } from '#core/tv/device.ts'
@@ -12,7 +13,7 @@ export function mountProtectionReminder(): () => void {
   if (device.tv) return () => {}
   return $effect.root(() => {
     const eligible = $derived(
-      session.admin && router.route.chrome !== 'full' && !withoutBanner.includes(router.route.id),
+      profileState.administers && router.route.chrome !== 'full' && !withoutBanner.includes(router.route.id),
     )
     $effect(() => {
       const { account } = session

@@ -1,15 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { router } from '#core/app/router.svelte.ts'
-import { type Account, session } from '#core/app/session.svelte.ts'
+import type { Account } from '#core/app/session.svelte.ts'
 import { hints } from '#core/hints/hints.svelte.ts'
-import { answerApi } from '#core/testing/api.ts'
+import { answerApi, type Sent } from '#core/testing/api.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { markReminderShown, reminderDue } from './reminder.ts'
 import { mountProtectionReminder } from './reminder-watch.svelte.ts'
 
 const WEEK = 604_800_000
 const text = page.getByText('Add a passkey or turn on e-mail sign-in codes')
 const account = (id: string, role = 'admin') => ({ id, session_id: id, role }) as Account
+const readings = (sent: Sent[]) => sent.filter(({ call }) => call === 'GET /me/security').length
 
 let stop = () => {}
 
@@ -36,7 +38,7 @@ test('the clock runs a week per account, also where nothing can be stored', () =
 
 test('an unprotected administrator sees it once, and only on screens that take it', async () => {
   const sent = answerApi({ 'GET /me/security': { signin_code: false, proofs: ['password'] } })
-  session.signedIn(account('one'))
+  watchAs(account('one'))
   router.go('/settings/account')
   stop = mountProtectionReminder()
   await expect.element(text).not.toBeInTheDocument()
@@ -51,18 +53,18 @@ test('an unprotected administrator sees it once, and only on screens that take i
   router.go('/library/films')
   await expect.element(text).not.toBeInTheDocument()
   router.go('/home')
-  session.signedIn(account('member', 'member'))
-  session.signedIn(account('one'))
+  watchAs(account('member', 'member'))
+  watchAs(account('one'))
   await expect.element(text).not.toBeInTheDocument()
-  expect(sent).toHaveLength(1)
+  expect(readings(sent)).toBe(1)
 })
 
 test('it waits for the tip that would lie on it, and then keeps the next one away', async () => {
   const sent = answerApi({ 'GET /me/security': { signin_code: false, proofs: ['password'] } })
+  watchAs(account('three'))
   hints.claim('bell')
-  session.signedIn(account('three'))
   stop = mountProtectionReminder()
-  await expect.poll(() => sent).toHaveLength(1)
+  await expect.poll(() => readings(sent)).toBe(1)
   await expect.element(text).not.toBeInTheDocument()
   expect(reminderDue('three')).toBe(true)
 
@@ -77,9 +79,9 @@ test('it waits for the tip that would lie on it, and then keeps the next one awa
 
 test('a protected account is left alone, and its clock too', async () => {
   const sent = answerApi({ 'GET /me/security': { signin_code: false, proofs: ['passkey'] } })
-  session.signedIn(account('two'))
+  watchAs(account('two'))
   stop = mountProtectionReminder()
-  await expect.poll(() => sent).toHaveLength(1)
+  await expect.poll(() => readings(sent)).toBe(1)
   await expect.element(text).not.toBeInTheDocument()
   expect(reminderDue('two')).toBe(true)
 })

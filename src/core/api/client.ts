@@ -3,6 +3,7 @@ import { connectivity } from '../app/connectivity.svelte.ts'
 import { serverMeta } from '../app/meta.svelte.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase, unreachableError } from '../app/server.ts'
 import { session } from '../app/session.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import { DeadlineError, withDeadline } from '../plain/deadline.ts'
 import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
@@ -217,12 +218,13 @@ async function checkRefusal(answer: Response): Promise<void> {
 }
 
 export function createPageClient<C>(recover = true): C {
-  const sent = new WeakMap<Request, number>()
+  /** The sign-in that each was sent for: a late refusal says nothing about the next one. */
+  const sent = new WeakMap<Request, string | undefined>()
   const client = createApiClient<Client<Record<string, never>>>({
     baseUrl: serverBase(),
     client: CLIENT,
     async fetch(request) {
-      sent.set(request, session.generation)
+      sent.set(request, viewer.signIn)
       inFlight.n++
       try {
         const guarded = recover && /\/api\/v1\/(admin|setup)\//.test(request.url) && !isUpload(request)
@@ -238,7 +240,7 @@ export function createPageClient<C>(recover = true): C {
   })
   client.use({
     async onResponse({ request, response }) {
-      if (await endsSession(request, response)) session.expired(sent.get(request))
+      if ((await endsSession(request, response)) && sent.get(request) === viewer.signIn) session.expired()
       checkRefusal(response).catch((error) => console.error('refusal', error))
     },
   })

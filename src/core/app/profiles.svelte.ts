@@ -1,3 +1,4 @@
+import { keepAsking } from '../plain/keep-asking.ts'
 import { onSeen } from '../plain/on-seen.ts'
 import { connectivity } from './connectivity.svelte.ts'
 import { fetchMeta } from './meta.svelte.ts'
@@ -6,7 +7,9 @@ import { bumpScope } from './scope.ts'
 import { isForeignResponse, probeFetch } from './server.ts'
 import { session } from './session.svelte.ts'
 import { probeWithRetries } from './start-probe.ts'
+import { onTold } from './tabs.ts'
 import { closeVideo } from './video.svelte.ts'
+import { viewer } from './viewer.svelte.ts'
 
 export type RatingCap = '0+' | '6+' | '12+' | '16+' | '18+'
 
@@ -56,20 +59,18 @@ class ActiveProfile {
   kids = $derived(this.picture?.kids === true)
 }
 
-/** The server keeps one chosen profile for each sign-in, and the tabs of a browser share theirs. */
-let channel: BroadcastChannel | undefined
-
-/** The one of this page, for speaking and listening: it does not hear itself. */
-const tabs = (): BroadcastChannel => (channel ??= new BroadcastChannel('orvan:profile'))
-
-/** Has the other tabs look which profile is chosen now. */
-export const tellTabs = (): void => tabs().postMessage('switched')
-
 class ProfileState {
   #list = $state.raw<ProfileList>({ items: [], max: 0 })
-  #reads = 0
-  /** Counts the switches made elsewhere: the screens then begin anew. */
-  switchedAway = $state(0)
+  /** Whose profiles these are. */
+  #signIn: string | undefined
+  /** An answer that was asked for before the last change knows less than this page. */
+  #changes = 0
+
+  constructor() {
+    viewer.onChange(() => {
+      if (this.#signIn !== viewer.signIn) this.clear()
+    })
+  }
 
   get items(): Profile[] {
     return this.#list.items
@@ -85,7 +86,7 @@ class ProfileState {
   }
   /** A child on an administrator's account administers nothing. */
   get administers(): boolean {
-    return session.admin && !this.kids
+    return session.admin && viewer.isGrownUp
   }
   /** There are profiles and none is chosen. */
   get needsPick(): boolean {
@@ -105,50 +106,61 @@ class ProfileState {
     }
   }
 
-  /** Takes what `read` answers. A slower, older answer would bring back the selection from before a switch. */
-  async take(read: () => Promise<ProfileList | undefined>, before?: (list: ProfileList) => void): Promise<void> {
-    const own = ++this.#reads
-    const { generation } = session
-    // Somebody else may have signed in in another tab, whose profiles must not be taken for those of this account.
-    const [list] = await Promise.all([read(), this.status === 'ready' && session.refresh()])
-    if (!list || own !== this.#reads || generation !== session.generation) return
-    before?.(list)
+  /**
+   * Takes what `read` answers. Where somebody else may have signed in meanwhile, the server is asked whose profiles these
+   * are, after they have come: asked at the same time, the two answers could be of two accounts. Whether they were taken.
+   */
+  async take(read: () => Promise<ProfileList | undefined>, isDoubted = () => viewer.isDoubted): Promise<boolean> {
+    const own = ++this.#changes
+    const { signIn } = viewer
+    const list = await read()
+    const isKnown = !isDoubted() || (await session.refresh())
+    if (!list || !isKnown || own !== this.#changes || signIn !== viewer.signIn) return false
     this.set(list)
+    return true
   }
 
-  /** Finds out about switches in other tabs, also those that happened while this one slept. Answers the stop. */
-  follow(): () => void {
-    const look = () => void this.#look()
-    tabs().onmessage = look
-    const forget = onSeen(look)
-    return () => {
-      tabs().onmessage = null
-      forget()
-    }
-  }
-
-  #look(): Promise<void> {
-    const startOver = ({ items }: ProfileList) => {
-      const { current } = this
-      if (!current || items.find(({ selected }) => selected)?.id === current.id) return
-      bumpScope()
-      // It is the other profile's, and the server would take a last report for the new one.
-      closeVideo(true)
-      // Its screen would start the film again, for the other one.
-      if (router.route.id === 'player') router.go('/home', true)
-      this.switchedAway++
-    }
-    return this.take(async () => listOf(await probeFetch('/profiles')), startOver).catch((error) =>
-      console.error('profiles', error),
+  /** Has the server say whose page this is now. Whether it has. */
+  confirm(): Promise<boolean> {
+    return this.take(
+      () =>
+        probeFetch('/profiles')
+          .then(listOf)
+          .catch(() => undefined),
+      () => true,
     )
   }
 
+  /** Learns of what other tabs have changed, also while this one slept. Answers the stop. */
+  follow(): () => void {
+    let stopAsking = () => {}
+    const look = () => {
+      viewer.doubt()
+      stopAsking()
+      stopAsking = keepAsking(() => this.confirm())
+    }
+    const stops = [onTold(look), onSeen(look), connectivity.onRecovery(look), () => stopAsking()]
+    if (viewer.known === 'unknown') look()
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }
+
   set(list: ProfileList): void {
+    this.#changes++
     this.#list = list
+    this.#signIn = viewer.signIn
+    viewer.has(list.items)
+  }
+
+  /** The server has accepted the choice: that is known, whatever becomes of the next answer. */
+  choose(id: string): void {
+    this.set({ items: this.items.map((profile) => ({ ...profile, selected: profile.id === id })), max: this.max })
   }
 
   clear(): void {
-    this.set({ items: [], max: 0 })
+    this.#changes++
+    this.#list = { items: [], max: 0 }
     activeProfile.status = 'idle'
   }
 }
@@ -176,8 +188,10 @@ async function readProfiles(): Promise<Response> {
 export const profileState = new ProfileState()
 export const activeProfile = new ActiveProfile()
 
-session.onEnd(() => {
-  profileState.clear()
-  // Somebody else has signed in in another tab, for whom the player's screen would start the film again.
-  if (session.status === 'signedIn' && router.route.id === 'player') router.go('/home', true)
+viewer.onChange(() => {
+  const isWatched = viewer.known !== 'signedOut'
+  // The server would take a last report for whoever watches now.
+  closeVideo(isWatched)
+  // The player's screen would start the film again, for them.
+  if (isWatched && router.route.id === 'player') router.go('/home', true)
 })

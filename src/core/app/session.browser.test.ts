@@ -5,6 +5,7 @@ import { profileState } from './profiles.svelte.ts'
 import { dropProbes, probeFetch, seedProbes } from './server.ts'
 import { type Account, session } from './session.svelte.ts'
 import { onCloseVideo } from './video.svelte.ts'
+import { viewer } from './viewer.svelte.ts'
 
 const account = (name: string): Account => ({
   id: name,
@@ -52,17 +53,17 @@ test('somebody else signing in on the page leaves nothing of the first behind', 
   onCloseVideo({ close, leave: vi.fn() })
   session.signedIn(account('ann'))
   profileState.set(profiles('Ann'))
-  const signIn = session.signIn
+  const signIn = viewer.signIn
 
   session.signedIn({ ...account('ann'), display_name: 'Anna' })
   expect(profileState.current?.name).toBe('Ann')
-  expect(session.signIn).toBe(signIn)
+  expect(viewer.signIn).toBe(signIn)
   expect(close).not.toHaveBeenCalled()
 
   session.signedIn(account('ben'))
   expect(profileState.items).toEqual([])
   expect(profileState.status).toBe('idle')
-  expect(session.signIn).not.toBe(signIn)
+  expect(viewer.signIn).not.toBe(signIn)
   expect(close).toHaveBeenCalledOnce()
 })
 
@@ -99,11 +100,9 @@ test('an answer to the old sign-in changes nothing about the new one', async () 
   })
   const reading = session.load()
   await vi.waitFor(() => expect(fetch).toHaveBeenCalled())
-  const old = session.generation
   session.signedIn(account('ben'))
   answer(refusal(401, 'unauthorized'))
   await reading
-  session.expired(old)
   expect(session.account?.id).toBe('ben')
 })
 

@@ -1,9 +1,9 @@
-import { Listeners } from '../plain/listeners.ts'
 import { connectivity } from './connectivity.svelte.ts'
 import type { SessionStatus } from './routes.ts'
 import { dropProbes, isForeignResponse, probeFetch } from './server.ts'
 import { probeWithRetries } from './start-probe.ts'
-import { closeVideo } from './video.svelte.ts'
+import { tellTabs } from './tabs.ts'
+import { viewer } from './viewer.svelte.ts'
 
 export type { SessionStatus } from './routes.ts'
 
@@ -34,10 +34,9 @@ const announceOutdated = () =>
 class Session {
   #status = $state<SessionStatus>('loading')
   #account = $state.raw<Account>()
-  #signIn = $state<string>()
   #reading: Promise<void> | undefined
-  #generation = 0
-  #ends = new Listeners()
+  /** An answer that was asked for before the last change knows less than this page. */
+  #changes = 0
 
   get status(): SessionStatus {
     return this.#status
@@ -51,22 +50,6 @@ class Session {
   get mayInvite(): boolean {
     return this.admin || this.#account?.may_invite === true
   }
-  /**
-   * The sign-in that services belong to: it changes when somebody else signs in without signing
-   * out first, and stays through an outage.
-   */
-  get signIn(): string | undefined {
-    return this.#signIn
-  }
-  /** Noted when a request is sent: an answer of an older generation says nothing about this sign-in. */
-  get generation(): number {
-    return this.#generation
-  }
-
-  /** Called whenever a sign-in ends or gives way to another one; answers the removal. */
-  onEnd(fn: () => void): () => void {
-    return this.#ends.add(fn)
-  }
 
   /** Reads the account; the status moves only when the answer is known. */
   load(): Promise<void> {
@@ -77,10 +60,10 @@ class Session {
   }
 
   async #read(): Promise<void> {
-    const generation = this.#generation
+    const changes = this.#changes
     const epoch = connectivity.recovered
     const move = (status: SessionStatus, account?: Account) => {
-      if (generation === this.#generation) this.#move(status, account)
+      if (changes === this.#changes) this.#move(status, account)
     }
     let answer: Response
     try {
@@ -100,53 +83,55 @@ class Session {
     move('unavailable')
   }
 
-  /**
-   * Takes over what another tab has made of the account, which may be somebody else's by now. A failure says nothing:
-   * whatever is asked next will meet it.
-   */
-  async refresh(): Promise<void> {
-    const generation = this.#generation
+  /** Asks whose sign-in it is by now, which another tab may have changed. Whether the server has said so. */
+  async refresh(): Promise<boolean> {
+    const changes = this.#changes
     const answer = await probeFetch('/me').catch(() => undefined)
-    if (!answer?.ok || isForeignResponse(answer)) return
-    const account = await answer.json().catch(() => undefined)
-    if (generation !== this.#generation || !['signedIn', 'anonymous'].includes(this.#status)) return
-    if (typeof account?.session_id !== 'string') return
-    if (account.session_id !== this.#signIn) this.signedIn(account)
+    if (!answer || isForeignResponse(answer)) return false
+    const account = answer.ok ? await answer.json().catch(() => undefined) : undefined
+    if (changes !== this.#changes || !['signedIn', 'anonymous'].includes(this.#status)) return false
+    if (answer.status === 401) {
+      if (this.#status === 'signedIn') this.anonymous()
+      return true
+    }
+    if (typeof account?.session_id !== 'string') return false
+    if (account.session_id !== viewer.signIn) this.#adopt(account)
     else if (JSON.stringify(account) !== JSON.stringify(this.#account)) this.#account = account
+    return true
   }
 
   #move(status: SessionStatus, account?: Account): void {
-    const ended =
-      this.#signIn !== undefined && (status === 'anonymous' || (account && account.session_id !== this.#signIn))
-    if (status === 'anonymous' || account) this.#signIn = account?.session_id
     this.#account = account
     this.#status = status
-    if (!ended) return
-    // The server would take a last report for whoever has signed in since.
-    closeVideo(account !== undefined)
-    this.#ends.call()
+    if (account) viewer.signedIn(account)
+    else if (status === 'anonymous') viewer.signedOut()
   }
 
-  /** Adopts the account of a sign-in answer. */
-  signedIn(account: Account): void {
-    this.#generation++
+  #adopt(account: Account): void {
     this.#forget()
     this.#move('signedIn', account)
   }
 
+  /** Adopts the account of a sign-in answer. */
+  signedIn(account: Account): void {
+    const isNew = account.session_id !== viewer.signIn
+    this.#adopt(account)
+    if (isNew) tellTabs()
+  }
+
   /** The user signed out; callers have already left for the page that stays open. */
   anonymous(): void {
-    this.#generation++
     this.#forget()
     this.#move('anonymous')
   }
 
-  /** The server ended the sign-in that was current at `generation`. */
-  expired(generation = this.#generation): void {
-    if (generation === this.#generation) this.anonymous()
+  /** The server ended the sign-in. */
+  expired(): void {
+    this.anonymous()
   }
 
   #forget(): void {
+    this.#changes++
     this.#reading = undefined
     // The boot loader asked these for whoever was signed in when the page opened.
     dropProbes('/me', '/profiles')

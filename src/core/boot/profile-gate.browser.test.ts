@@ -1,10 +1,12 @@
 import { flushSync } from 'svelte'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type Profile, profileState, tellTabs } from '../app/profiles.svelte.ts'
+import { type Profile, profileState } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { scopeKey } from '../app/scope.ts'
 import { type Account, session } from '../app/session.svelte.ts'
+import { tellTabs } from '../app/tabs.ts'
 import { onCloseVideo } from '../app/video.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import { features } from '../shell/features.ts'
 import { untilLoaded } from '../shell/loading.svelte.ts'
 import { answerApi } from '../testing/api.ts'
@@ -19,7 +21,10 @@ const profile = (id: string, selected = false): Profile => ({
   selected,
 })
 
+const me = () => ({ id: 'ann', session_id: viewer.signIn })
+
 beforeEach(() => {
+  localStorage.clear()
   session.anonymous()
   session.signedIn({ id: 'ann', session_id: crypto.randomUUID() } as Account)
 })
@@ -80,11 +85,11 @@ test('a switch in another tab starts this one over for the new profile, and says
   onCloseVideo({ close, leave: vi.fn() })
   const items = (chosen: string) => [profile('Ann', chosen === 'Ann'), profile('Ben', chosen === 'Ben')]
   let chosen = 'Ann'
-  const sent = answerApi({ 'GET /profiles': () => ({ items: items(chosen), max: 5 }) })
+  const sent = answerApi({ 'GET /profiles': () => ({ items: items(chosen), max: 5 }), 'GET /me': me })
   const reads = () => sent.filter(({ call }) => call === 'GET /profiles').length
   Object.assign(features, { offlineManager: async () => ({ start() {}, wake() {} }) })
   await start()
-  const [scope, begun] = [scopeKey(), profileState.switchedAway]
+  const [scope, begun] = [scopeKey(), viewer.turn]
   const otherTab = new BroadcastChannel('orvan:profile')
 
   // This tab has the new list already; reading it again could only come in between.
@@ -92,14 +97,14 @@ test('a switch in another tab starts this one over for the new profile, and says
   otherTab.postMessage('switched')
   document.dispatchEvent(new Event('visibilitychange'))
   await expect.poll(reads).toBe(3)
-  expect([scopeKey(), profileState.switchedAway]).toEqual([scope, begun])
+  expect([scopeKey(), viewer.turn]).toEqual([scope, begun])
 
   // The player's screen would open the film again, for Ben.
   router.go('/play/film')
   chosen = 'Ben'
   otherTab.postMessage('switched')
   await expect.poll(() => profileState.current?.name).toBe('Ben')
-  expect(profileState.switchedAway).toBe(begun + 1)
+  expect(viewer.turn).toBe(begun + 1)
   expect(scopeKey()).not.toBe(scope)
   expect(close).toHaveBeenCalledExactlyOnceWith(true)
   expect(router.path).toBe('/home')
@@ -134,7 +139,7 @@ test('an account whose profiles were all replaced elsewhere goes on with the new
   answerApi(answers)
   await start()
   answers['GET /profiles'] = { items: [profile('Ben', true)], max: 5 }
-  answers['GET /me'] = { id: 'ann', session_id: session.signIn }
+  answers['GET /me'] = me()
   document.dispatchEvent(new Event('visibilitychange'))
   await expect.poll(() => profileState.current?.name).toBe('Ben')
 })

@@ -2,7 +2,7 @@ import { settled } from '../app/milestones.ts'
 import { activeProfile, profileState } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { safeNextPath } from '../app/routes.ts'
-import { session } from '../app/session.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import { features, type OfflineManager } from '../shell/features.ts'
 import { untilLoaded } from '../shell/loading.svelte.ts'
 
@@ -18,9 +18,9 @@ function redirect(): void {
 
 /** Runs once per sign-in: loads the profiles, has one chosen, and lets the shell show screens. */
 export async function start(): Promise<void> {
-  const { signIn } = session
+  const { signIn } = viewer
   await profileState.load()
-  if (session.signIn !== signIn) return
+  if (viewer.signIn !== signIn) return
   redirect()
   activeProfile.status = 'ready'
 
@@ -41,7 +41,8 @@ export async function start(): Promise<void> {
       }
     })
   })
-  const forget = session.onEnd(() => {
+  const forget = viewer.onChange(() => {
+    if (viewer.signIn === signIn) return
     stop()
     forget()
   })

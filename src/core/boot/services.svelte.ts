@@ -2,6 +2,7 @@ import { on } from 'svelte/events'
 import { nextSettled, settled } from '../app/milestones.ts'
 import { activeProfile } from '../app/profiles.svelte.ts'
 import { session } from '../app/session.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import { startWithAsyncStop } from '../plain/service-tools.ts'
 import { features } from '../shell/features.ts'
 import { untilLoaded } from '../shell/loading.svelte.ts'
@@ -11,7 +12,7 @@ const mayNotify = () =>
 
 /** Keeps the background services of a signed-in page running exactly as long as its sign-in. Call while a component is created. */
 export function startServices(): void {
-  const signIn = $derived(session.status === 'signedIn' ? session.signIn : undefined)
+  const signIn = $derived(session.status === 'signedIn' ? viewer.signIn : undefined)
 
   // Everybody waits for the screen after a sign-in, and nobody for these.
   let arrived = $state<string>()
@@ -55,7 +56,7 @@ export function startServices(): void {
 
   $effect(() => {
     // Another profile has other notifications, so a switch starts the sync afresh.
-    void [activeProfile.name, activeProfile.color]
+    void viewer.turn
     if (!signIn || activeProfile.status !== 'ready' || !allowed) return
     return startWithAsyncStop(async () => (await untilLoaded(features.pushSync)).startPushSync())
   })

@@ -1,4 +1,4 @@
-import { profileState } from '../app/profiles.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import { hintsApi } from './api.ts'
 import type { HintSettings } from './exchanges.ts'
 
@@ -11,10 +11,11 @@ class Hints {
   #dismissed = $state.raw<readonly string[]>([])
   #showing = $state<string>()
 
-  /** Whose settings these are. */
-  #profile: string | undefined
-  #generation = 0
   #loading: Promise<void> | undefined
+
+  constructor() {
+    viewer.onChange(() => this.clear())
+  }
 
   get status(): Status {
     return this.#status
@@ -34,14 +35,13 @@ class Hints {
 
   /** Loads what the chosen profile wants; a failed load is tried again by the next call. */
   async ensure(): Promise<void> {
-    this.#followProfile()
-    if (!this.#profile || this.ready) return
+    if (viewer.known !== 'profile' || this.ready) return
     this.#loading ??= this.#load()
     return this.#loading
   }
 
   async #load(): Promise<void> {
-    const current = this.#isCurrent()
+    const current = viewer.asking()
     this.#status = 'loading'
     try {
       const answer = await hintsApi().get()
@@ -69,7 +69,6 @@ class Hints {
 
   dismiss(id: string): void {
     this.release(id)
-    this.#followProfile()
     if (this.#dismissed.includes(id)) return
     this.#dismissed = [...this.#dismissed, id]
     // Lost, it only means that the tip comes once more.
@@ -95,8 +94,6 @@ class Hints {
   }
 
   clear(): void {
-    this.#generation++
-    this.#profile = undefined
     this.#loading = undefined
     this.#status = 'idle'
     this.#enabled = true
@@ -104,21 +101,8 @@ class Hints {
     this.#showing = undefined
   }
 
-  #followProfile(): void {
-    const profile = profileState.current?.id
-    if (profile === this.#profile) return
-    this.clear()
-    this.#profile = profile
-  }
-
-  /** Answers and failures mean nothing any more once another profile is chosen. */
-  #isCurrent(): () => boolean {
-    const generation = this.#generation
-    return () => generation === this.#generation && this.#profile === profileState.current?.id
-  }
-
   async #change(answer: Promise<HintSettings>, undo?: () => void): Promise<void> {
-    const current = this.#isCurrent()
+    const current = viewer.asking()
     try {
       const settings = await answer
       if (current()) this.#apply(settings)

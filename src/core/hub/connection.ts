@@ -80,6 +80,11 @@ export class HubConnection {
     void this.#connect()
   }
 
+  /** The sign-in has not ended after all. */
+  resume(): void {
+    if (this.#status === 'signedOut') this.#waitAndRetry()
+  }
+
   /** False when the message could not go out; nothing is kept for later. */
   send(message: HubMessage): boolean {
     if (this.#status !== 'open' || this.#socket?.readyState !== 1) return false

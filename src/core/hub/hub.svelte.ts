@@ -1,8 +1,10 @@
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { API_PREFIX, serverBase } from '../app/server.ts'
 import { session } from '../app/session.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
+import { keepAsking } from '../plain/keep-asking.ts'
 import { startWithAsyncStop } from '../plain/service-tools.ts'
-import { shellLink } from '../platform/native-shell.ts'
+import { shellKind, shellLink } from '../platform/native-shell.ts'
 import { device } from '../tv/device.ts'
 import { HubConnection } from './connection.ts'
 import type { DevicePresence, HubMessage, HubStatus } from './messages.ts'
@@ -45,7 +47,7 @@ class Hub {
   /** `reportCapabilities` tells the server what this device can play; it runs until it succeeds once. */
   start(reportCapabilities: () => Promise<unknown>): void {
     if (this.#connection) return
-    const { signIn } = session
+    const { signIn } = viewer
     let reported = false
     const connection = new HubConnection({
       url: hubAddress(),
@@ -61,8 +63,10 @@ class Hub {
         }
       },
       onStatus: (status) => this.#follow(status),
-      onSignedOut() {
-        if (session.signIn === signIn) session.expired()
+      onSignedOut: () => {
+        if (viewer.signIn !== signIn) return
+        if (shellKind) this.#undo.push(this.#renew(connection))
+        else session.expired()
       },
     })
     this.#connection = connection
@@ -77,6 +81,15 @@ class Hub {
     if (device.car) {
       this.#undo.push(startWithAsyncStop(async () => (await import('../tv/car-service.ts')).startCar(this)))
     }
+  }
+
+  /** An app's token may only be too old: asking for the account renews it, or ends the sign-in. */
+  #renew(connection: HubConnection): () => void {
+    return keepAsking(async () => {
+      const isKnown = await session.refresh()
+      if (isKnown && this.#connection === connection) connection.resume()
+      return isKnown
+    })
   }
 
   stop(): void {

@@ -1,4 +1,4 @@
-import { session } from '../app/session.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import type { ItemMenuRequest } from './menu-subject.ts'
 
 class ItemMenuState {
@@ -18,7 +18,7 @@ class ItemMenuState {
 
 export const itemMenu = new ItemMenuState()
 
-session.onEnd(itemMenu.close)
+viewer.onChange(itemMenu.close)
 
 export const openItemMenu = (request: ItemMenuRequest): void => {
   itemMenu.request = request

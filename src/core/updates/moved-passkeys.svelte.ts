@@ -1,6 +1,7 @@
 import { activeProfile } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { session } from '../app/session.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import { startWithAsyncStop } from '../plain/service-tools.ts'
 
 /** Keeps the offer of a new passkey on the page while a grown-up could take it; answers the end of it. */
@@ -9,10 +10,10 @@ export function watchMovedPasskeys(): () => void {
   if (!account?.passkeys_stale) return () => {}
   return $effect.root(() => {
     const open = $derived(
-      session.signIn === account.session_id &&
+      viewer.signIn === account.session_id &&
         activeProfile.status === 'ready' &&
-        activeProfile.picture !== undefined &&
-        !activeProfile.kids &&
+        viewer.known === 'profile' &&
+        viewer.isGrownUp &&
         router.route.id !== 'who',
     )
     $effect(() => {

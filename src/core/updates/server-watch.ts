@@ -1,6 +1,6 @@
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { fetchMeta, serverMeta } from '../app/meta.svelte.ts'
-import { session } from '../app/session.svelte.ts'
+import { viewer } from '../app/viewer.svelte.ts'
 import { mountBar } from './bars.ts'
 import { watchMovedPasskeys } from './moved-passkeys.svelte.ts'
 import { recordNativeApps } from './native-apps.svelte.ts'
@@ -28,7 +28,7 @@ function schedule(): void {
 
 /** Reads the server's metadata now; the next reading counts from here. */
 export async function read(): Promise<void> {
-  const { signIn } = session
+  const { signIn } = viewer
   const meta = connectivity.online ? await fetchMeta() : undefined
   if (typeof meta === 'object') {
     setUpdating(meta.updating === true)

@@ -1,11 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
-import { session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import type { MediaRequest } from '../records.ts'
 import { requestAccess } from '../request-access.svelte.ts'
 import { playHub } from '../testing.ts'
@@ -37,7 +36,7 @@ let tell: ReturnType<typeof playHub>
 const update = (data: object) => tell({ type: 'request.update', data: { ...data } })
 beforeEach(() => {
   tell = playHub()
-  vi.spyOn(profileState, 'current', 'get').mockReturnValue({ id: 'me' } as typeof profileState.current)
+  watchAs({}, { id: 'me' })
 })
 
 const start = location.href
@@ -70,8 +69,7 @@ test('a hello during the first load cannot leave the list loading, nor a failure
 })
 
 test('a child decides nothing, whatever its account may do', async () => {
-  vi.spyOn(profileState, 'current', 'get').mockReturnValue({ id: 'me', kids: true } as typeof profileState.current)
-  vi.spyOn(session, 'admin', 'get').mockReturnValue(true)
+  watchAs({ role: 'admin' }, { id: 'me', kids: true })
   const screen = await open('?tab=members', { [MINE]: { items: [request('a')] } })
   await expect.poll(screen.rows).toEqual(['a'])
   expect(screen.getByRole('tablist').query()).toBeNull()
@@ -230,7 +228,7 @@ test('rules are saved within the share as it stands by then, and "Saved" never s
 test('rules that are not saved yet outlive a look at another tab', async () => {
   const rule = { allowed: true, approval: 'auto' }
   const share = { requests: { films: rule, series: rule, uhd: rule, music: rule, manage: false } }
-  vi.spyOn(session, 'admin', 'get').mockReturnValue(true)
+  watchAs({ role: 'admin' }, { id: 'me' })
   const screen = await open('?tab=members', {
     'GET /admin/users?limit=100': { items: [{ id: 'o', email: 'olga@example.org', role: 'member', share }] },
     [MINE]: { items: [] },

@@ -1,9 +1,11 @@
 import { flushSync } from 'svelte'
 import { expect, test } from 'vitest'
-import { bumpScope } from '#core/app/scope.ts'
 import { setOpenVideo } from '#core/app/video.svelte.ts'
 import type { MenuSubject } from '#core/shell/menu-subject.ts'
-import { applyWatchedOverride, setWatchedOverride } from './overrides.svelte.ts'
+import { answerApi } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
+import { applyWatchedOverride, markWatched, setWatchedOverride } from './overrides.svelte.ts'
 import { isWatched, watchedBadge } from './watched.ts'
 
 const film: MenuSubject = { id: 'f', kind: 'film', name: 'F', watch: { position_s: 60, duration_s: 600 } }
@@ -23,15 +25,21 @@ test('a mark wins over what the lists still say', () => {
   expect(watchedBadge(applyWatchedOverride(series))).toBeUndefined()
 })
 
-test('a mark ends when the title is played again, and with its profile', () => {
+test('a mark ends when the title is played again, and with its profile', async () => {
+  watchAs({}, { id: 'anna' })
   setWatchedOverride('f', true)
   setWatchedOverride('s', true)
   setOpenVideo('f')
   flushSync()
   expect(applyWatchedOverride(film)).toBe(film)
   expect(applyWatchedOverride(series)).not.toBe(series)
-  bumpScope()
-  expect(applyWatchedOverride(series)).toBe(series)
+  const answer = deferred<object>()
+  answerApi({ 'POST /items/f/watched': () => answer.promise })
+  const marking = markWatched('f', true, [])
+  watchAs({}, { id: 'ben' })
+  answer.resolve({})
+  await marking
+  expect([applyWatchedOverride(series), applyWatchedOverride(film)]).toEqual([series, film])
   setOpenVideo()
 })
 

@@ -1,8 +1,9 @@
 import { untrack } from 'svelte'
 import { SvelteMap } from 'svelte/reactivity'
-import { scopeKey } from '#core/app/scope.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import type { MenuSubject } from '#core/shell/menu-subject.ts'
+import { createLibraryApi } from '../api/library.ts'
 import { libraryNews } from '../browse/library-news.svelte.ts'
 
 /** The series and the season that a title is part of. */
@@ -13,7 +14,7 @@ type Wholes = readonly (string | undefined)[]
  * its profile and lasts until the title, or a part of it, is marked or played again.
  */
 const watchedOverrides = new SvelteMap<string, { watched: boolean; wholes: Wholes }>()
-let scope = scopeKey()
+viewer.onChange(() => watchedOverrides.clear())
 
 function forget(ids: Wholes): void {
   for (const id of ids) if (id) watchedOverrides.delete(id)
@@ -27,8 +28,6 @@ $effect.root(() => {
 })
 
 export function setWatchedOverride(id: string, watched: boolean, wholes: Wholes = []): void {
-  if (scope !== scopeKey()) watchedOverrides.clear()
-  scope = scopeKey()
   // The server counts a series anew when a part of it is marked, and a mark of the whole covers its parts.
   forget(wholes)
   for (const [part, mark] of watchedOverrides) {
@@ -39,10 +38,18 @@ export function setWatchedOverride(id: string, watched: boolean, wholes: Wholes 
   if (wholes.some(Boolean)) libraryNews.grow()
 }
 
+/** Marks a title at the server; cards and menus everywhere follow. */
+export async function markWatched(id: string, watched: boolean, wholes: Wholes): Promise<void> {
+  const isCurrent = viewer.asking()
+  const api = createLibraryApi()
+  await (watched ? api.markWatched(id) : api.markUnwatched(id))
+  if (isCurrent()) setWatchedOverride(id, watched, wholes)
+}
+
 /** The subject as it stands after the marks made on this page. */
 export function applyWatchedOverride(subject: MenuSubject): MenuSubject {
   const mark = watchedOverrides.get(subject.id)
-  if (!mark || scope !== scopeKey()) return subject
+  if (!mark) return subject
   const { watched } = mark
   const { kind, episodeCount } = subject
   if (kind === 'season') return { ...subject, allWatched: watched }

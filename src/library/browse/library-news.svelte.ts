@@ -1,6 +1,6 @@
 import { SvelteMap } from 'svelte/reactivity'
-import { profileState } from '#core/app/profiles.svelte.ts'
 import { onWatched } from '#core/app/video.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { Listeners } from '#core/plain/listeners.ts'
@@ -19,6 +19,10 @@ class LibraryNews {
   /** By the request's id, or by its title's reference for records that do not name it. */
   #requests = new SvelteMap<string, ItemRequest>()
   #listeners = new Listeners()
+
+  constructor() {
+    viewer.onChange(() => this.#requests.clear())
+  }
 
   hear(message: HubMessage): void {
     if (message.type === 'hello') this.#requests.clear()
@@ -48,7 +52,7 @@ class LibraryNews {
     const isKnown = this.#requests.has(update.id)
     const { state: status, ...details } = liveRequestFromRecord(update)
     for (const key of [update.id, update.ref]) this.#requests.set(key, { status, ...details })
-    const isOwn = !update.requester || update.requester.profile_id === profileState.current?.id
+    const isOwn = !update.requester || update.requester.profile_id === viewer.profile
     return !isKnown && isOwn && (status === 'requested' || status === 'approved')
   }
 }

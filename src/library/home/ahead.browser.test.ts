@@ -3,7 +3,8 @@ import { activeProfile } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { session } from '#core/app/session.svelte.ts'
-import { answerApi } from '#core/testing/api.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { askAhead, readRows } from './ahead.ts'
 
 test.each([
@@ -12,6 +13,8 @@ test.each([
   ['somebody else signed in', () => session.anonymous(), 2],
 ])('rows asked for ahead are shown once: %s', async (_, happens, asked) => {
   router.go('/home')
+  watchAs()
+  activeProfile.status = 'loading'
   const sent = answerApi({ 'GET /me/home?limit=12': { rows: [] } })
   askAhead()
   happens()
@@ -19,6 +22,18 @@ test.each([
   expect(sent).toHaveLength(asked)
   await readRows()
   expect(sent).toHaveLength(asked + 1)
+})
+
+test('a refusal from before the sign-in is not shown after it', async () => {
+  router.go('/home')
+  session.anonymous()
+  const answers: Record<string, object> = { 'GET /me/home?limit=12': refusal(401, 'unauthorized') }
+  const sent = answerApi(answers)
+  askAhead()
+  await expect.poll(() => sent).toHaveLength(1)
+  answers['GET /me/home?limit=12'] = { rows: [] }
+  watchAs()
+  expect(await readRows()).toEqual({ rows: [] })
 })
 
 test('a start elsewhere, or with the profile known, asks nothing ahead', () => {

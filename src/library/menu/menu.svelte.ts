@@ -5,6 +5,7 @@ import { fetchMeta, serverMeta } from '#core/app/meta.svelte.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { features } from '#core/shell/features.ts'
 import type { ItemMenuRequest, MenuSubject } from '#core/shell/menu-subject.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
@@ -19,7 +20,7 @@ import { music, warmMusic } from '#playback/music.ts'
 import type { HandoffChoice } from '#playback/records.ts'
 import { socialApi } from '#social/api.ts'
 import { type ItemAction, type ItemMenuContext, isResumable, itemActions } from '../actions/actions.ts'
-import { applyWatchedOverride, setWatchedOverride } from '../actions/overrides.svelte.ts'
+import { applyWatchedOverride, markWatched } from '../actions/overrides.svelte.ts'
 import { isWatched } from '../actions/watched.ts'
 import { homeApi } from '../api/home.ts'
 import { createLibraryApi } from '../api/library.ts'
@@ -56,7 +57,7 @@ export class Menu {
   readonly #context = $derived.by(
     (): ItemMenuContext => ({
       admin: profileState.administers,
-      kids: profileState.kids,
+      kids: !viewer.isGrownUp,
       offline: offline.supported && connectivity.online,
       fileDownload:
         serverMeta.meta?.features.includes('download_file') === true &&
@@ -132,9 +133,7 @@ export class Menu {
         return this.#step(() => this.#go(`${playPath(id)}?t=0`))
       case 'watched':
         return this.#step(async () => {
-          const watched = !isWatched(subject)
-          await (watched ? createLibraryApi().markWatched(id) : createLibraryApi().markUnwatched(id))
-          setWatchedOverride(id, watched, [subject.parentId, subject.seasonId])
+          await markWatched(id, !isWatched(subject), [subject.parentId, subject.seasonId])
           request.onchange?.()
         })
       case 'later':

@@ -85,6 +85,18 @@ describe('a film', () => {
     expect(history.length).toBe(length)
   })
 
+  test('that answers once its page was left leads nowhere', async () => {
+    const slow = deferred<LibraryItemDetail>()
+    const sent = answerApi({ 'GET /items/salt': () => slow.promise })
+    const { unmount } = await open('/series/salt')
+    await vi.waitFor(() => expect(sent).toHaveLength(1))
+    await unmount()
+    router.go('/home')
+    slow.resolve(film)
+    await new Title('film', 'salt').load()
+    expect(router.path).toBe('/home')
+  })
+
   test('changed before the slow catalogue has answered still gets what the catalogue knows', async () => {
     const slow = deferred<CatalogueTitle>()
     let asked = 0

@@ -1,7 +1,7 @@
 import { SvelteSet } from 'svelte/reactivity'
 import type { Message } from '#core/api/errors.ts'
 import { ensureServerTexts, errorMessage } from '#core/api/present.ts'
-import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { PagedList } from '#core/lists/paged-list.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { notificationsApi } from '../api.ts'
@@ -10,11 +10,11 @@ import { unreadBadge } from '../unread-badge.svelte.ts'
 
 const PAGE_SIZE = 50
 
-/** Hands the server's count to the bell, even after the screen is gone, but never to the next account's. */
+/** Hands the server's count to the bell, even after the screen is gone, but never to somebody else's. */
 async function counted<T extends UnreadCount>(asked: Promise<T>): Promise<T> {
-  const { signIn } = session
+  const isCurrent = viewer.asking()
   const answer = await asked
-  if (signIn === session.signIn) unreadBadge.set(answer.unread_count)
+  if (isCurrent()) unreadBadge.set(answer.unread_count)
   return answer
 }
 

@@ -74,10 +74,13 @@ export class Copies {
     held.show(key, undefined)
   }
 
-  /** The server no longer holds it; whoever watches may watch to the end. */
-  async dropRemote(key: string): Promise<void> {
-    if (this.#playing.has(key)) this.#doomed.add(key)
-    else await this.remove(key)
+  /** The server no longer holds them for this profile; whoever watches may watch to the end. */
+  async dropRemote(profileId: string, records: readonly DownloadRecord[]): Promise<void> {
+    if (records.length === 0 || !(await this.#stock.owner.isMeant(profileId))) return
+    for (const { key } of records) {
+      if (this.#playing.has(key)) this.#doomed.add(key)
+      else await this.remove(key)
+    }
   }
 
   #released(key: string): void {

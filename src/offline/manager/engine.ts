@@ -1,6 +1,5 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
-import { profileState } from '#core/app/profiles.svelte.ts'
-import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
 import { browserPlatform } from '#core/platform/browser/platform.ts'
 import { shellPlatform } from '#core/platform/native-platform.ts'
@@ -87,7 +86,7 @@ export class Engine {
   wake(): void {
     this.#wakeTimer.cancel()
     if (this.#closed || !connectivity.online) return
-    if (session.status !== 'signedIn' || !profileState.current) {
+    if (!this.stock.owner.speaker()) {
       this.#wakeTimer.set(WAKE_RETRY_MS)
       return
     }
@@ -170,7 +169,8 @@ export class Engine {
   }
 
   async #poll(): Promise<void> {
-    const wait = await poll(this)
+    // It may only be uncertain for a moment whose page this is.
+    const wait = (await poll(this)) ?? (viewer.isDoubted ? ACTIVE_POLL_MS : undefined)
     if (wait !== undefined) this.schedulePoll(wait)
   }
 
@@ -179,8 +179,9 @@ export class Engine {
     const { held, owner, refresh } = this.stock
     const gone = owner.goneProfiles()
     const orphans = held.all.filter(({ profileId }) => gone.includes(profileId))
+    if (orphans.length === 0 || !(await owner.isMeant(owner.profileId))) return
     for (const { key } of orphans) await this.copies.remove(key)
-    if (orphans.length > 0) await refresh()
+    await refresh()
   }
 
   async #startRules(): Promise<void> {

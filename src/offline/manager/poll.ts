@@ -79,6 +79,7 @@ async function compare(parts: PollParts, profileId: string): Promise<number | un
     await rules.load()
   }
   let active = false
+  const dropped: DownloadRecord[] = []
   for (const { key, itemId } of unfinished.sort((a, b) => a.createdAt - b.createdAt)) {
     if (!owner.speaksFor(profileId)) return
     const download = listed.get(itemId)
@@ -87,9 +88,10 @@ async function compare(parts: PollParts, profileId: string): Promise<number | un
       // As it is now: the list knows nothing of a record made after it was asked for.
       const record = await stock.store.get(key)
       if (record && record.createdAt >= askedAt) active = true
-      else if (record && record.state !== 'ready') await copies.dropRemote(key)
+      else if (record && record.state !== 'ready') dropped.push(record)
     }
   }
+  await copies.dropRemote(profileId, dropped)
   return active ? ACTIVE_POLL_MS : Math.max(ACTIVE_POLL_MS, adoptionWait ?? IDLE_POLL_MS)
 }
 

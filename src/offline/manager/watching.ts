@@ -1,3 +1,4 @@
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { withDeadline } from '#core/plain/deadline.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
 import type { Fields } from '#core/platform/storage/change.ts'
@@ -69,7 +70,10 @@ export class Watching {
   async sync(): Promise<void> {
     const { stock, deletions } = this.#parts
     const profileId = stock.owner.speaker()
-    if (!profileId) return
+    if (!profileId) {
+      if (viewer.isDoubted) this.syncTimer.set(SYNC_DELAY_MS)
+      return
+    }
     logRejection(deletions.sendDeletes())
     try {
       for (let pass = 0; pass < MOST_PASSES; pass++) if (!(await this.#pass(profileId, pass === 0))) break
@@ -104,10 +108,9 @@ export class Watching {
     const { results = [], removed = [] } = answer
     for (const { state } of results)
       if (state) await this.#note(held.findOf(profileId, state.item_id), watchFields(state))
-    for (const itemId of removed) {
-      const record = held.findOf(profileId, itemId)
-      if (record && record.createdAt <= askedAt && !isUnanswered(record)) await copies.dropRemote(record.key)
-    }
+    const dropped = removed.flatMap((itemId) => held.findOf(profileId, itemId) ?? [])
+    const isOld = (record: DownloadRecord) => record.createdAt <= askedAt && !isUnanswered(record)
+    await copies.dropRemote(profileId, dropped.filter(isOld))
     return results.length > 0
   }
 

@@ -1,6 +1,6 @@
 import { devicesApi } from '#accounts/api/devices.ts'
 import type { Device } from '#accounts/records.ts'
-import { profileState } from '#core/app/profiles.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { hub, type NowPlayingInfo } from '#core/hub/hub.svelte.ts'
 
 /** Another device of the account that takes commands and playback. */
@@ -22,11 +22,10 @@ class RemoteDevices {
   #reading = false
 
   readonly items: RemoteTarget[] = $derived.by(() => {
-    const profile = profileState.current
     return this.#devices.flatMap((device) => {
       const presence = hub.presence.get(device.id)
       const ready = presence && !device.current && device.signed_in && device.capabilities.remote_target === true
-      if (!ready || (profile?.kids && device.profile_id !== profile.id)) return []
+      if (!ready || (!viewer.isGrownUp && device.profile_id !== viewer.profile)) return []
       return { device, playing: presence.now_playing, heardAt: hub.heardAt.get(device.id) ?? performance.now() }
     })
   })
@@ -42,8 +41,7 @@ class RemoteDevices {
 
   /** It plays from the same profile's queue as this page. */
   sharesProfile(id: string): boolean {
-    const own = profileState.current?.id
-    return own !== undefined && this.#find(id)?.profile_id === own
+    return viewer.known === 'profile' && this.#find(id)?.profile_id === viewer.profile
   }
 
   #find(id: string): Device | undefined {

@@ -1,4 +1,5 @@
 import { openVideo } from '#core/app/video.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
 import { readCommand } from '../messages.ts'
 import { loadHost, localNowPlaying } from './here.svelte.ts'
@@ -31,8 +32,13 @@ export function startRemote(): () => void {
     else report.forget()
   }
   const timer = setInterval(update, REPORT_MS)
+  const reset = () => {
+    for (const store of [outgoing, incoming, remoteControl]) store.reset()
+  }
   const stops = [
     () => clearInterval(timer),
+    // What was offered or asked for was so by somebody who has gone.
+    viewer.onChange(reset),
     hub.listen(hear),
     $effect.root(() => {
       $effect(update)
@@ -46,6 +52,7 @@ export function startRemote(): () => void {
   ]
   return () => {
     for (const stop of stops) stop()
-    for (const store of [outgoing, incoming, remoteControl, remoteDevices]) store.reset()
+    reset()
+    remoteDevices.reset()
   }
 }

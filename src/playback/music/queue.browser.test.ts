@@ -3,9 +3,10 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { musicPresence } from '#core/shell/music-presence.svelte.ts'
 import { refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { syncMusicScope } from '../music.ts'
 import { musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
-import { forgetQueue, loadMusicQueue, queueChanged, refreshMusicQueue } from './queue.ts'
+import { changeQueue, forgetQueue, loadMusicQueue, queueChanged, refreshMusicQueue, writeQueue } from './queue.ts'
 import { queueServer } from './testing.ts'
 
 const reads = (server: ReturnType<typeof queueServer>) => server.calls('GET /music/queue').length
@@ -61,6 +62,19 @@ test('notices are followed until the queue is as new as they say', async () => {
   // The server does not keep its word.
   queueChanged(99)
   await vi.waitFor(() => expect(reads(server)).toBe(3))
+})
+
+test('a change that waits in line is not made in the music of the next profile', async () => {
+  const server = queueServer(['a', 'b'])
+  chooseProfile('ada')
+  await loadMusicQueue()
+  const before = deferred()
+  const first = changeQueue({ send: () => before.promise.then(() => server.queue), take: () => {} })
+  const shuffled = writeQueue({ shuffle: true })
+  chooseProfile('ben')
+  before.resolve()
+  await Promise.all([first, shuffled])
+  expect(server.calls('PATCH /music/queue')).toEqual([])
 })
 
 test('another profile has other music; the same one under a new name does not', async () => {

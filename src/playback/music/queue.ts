@@ -1,6 +1,5 @@
 import { ApiError, createPageClient } from '#core/api/client.ts'
-import { profileState } from '#core/app/profiles.svelte.ts'
-import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { createChain } from '#core/plain/chain.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
@@ -11,10 +10,6 @@ import type { MusicQueue, QueuePatch } from './records.ts'
  * The queue of the server as this page follows it. Every change raises its version, and a change made for another
  * version is refused.
  */
-
-/** Whose queue it is. A profile that only changed its name keeps its music. */
-export const queueOwner = (): string =>
-  [session.account?.id, session.account?.session_id, profileState.current?.id].join('/')
 
 // --- Writing
 
@@ -28,11 +23,11 @@ const writes = createChain()
 /** The last in line, while that is a position which has not left yet. */
 let waiting: PositionWrite | undefined
 
-/** One write after another, or this page's own writes would refuse each other. Nothing is written for another owner. */
+/** One write after another, or this page's own writes would refuse each other. Nothing is written for another viewer. */
 function inTurn<T>(write: () => Promise<T>): Promise<T | undefined> {
-  const owner = queueOwner()
+  const isCurrent = viewer.asking()
   waiting = undefined
-  return writes(() => (owner === queueOwner() ? write() : undefined))
+  return writes(() => (isCurrent() ? write() : undefined))
 }
 
 async function sendPatch(patch: QueuePatch, keepalive: boolean): Promise<void> {
@@ -171,9 +166,9 @@ async function readNewer(): Promise<void> {
       await writes.soFar()
       if (!isDue()) return
       forced = false
-      const owner = queueOwner()
+      const isCurrent = viewer.asking()
       const queue = await musicApi().queue()
-      if (owner !== queueOwner() || musicState.local || queue.version <= musicState.version) return
+      if (!isCurrent() || musicState.local || queue.version <= musicState.version) return
       follow(queue)
       musicState.setConflict(false)
     }
@@ -201,17 +196,17 @@ export function refreshMusicQueue(): void {
 // --- The first load
 
 let first: Promise<void> | undefined
-/** Somebody wants the queue of this owner. */
+/** Somebody wants the queue of this viewer. */
 let asked = false
 
 async function load(): Promise<void> {
-  const owner = queueOwner()
+  const isCurrent = viewer.asking()
   let queue = await musicApi().queue()
-  if (owner === queueOwner() && queue.current_id && queue.current_id === musicDismissed()) {
+  if (isCurrent() && queue.current_id && queue.current_id === musicDismissed()) {
     if (queue.resume_here) queue = await dismissLate(queue)
     else setMusicDismissed()
   }
-  if (owner !== queueOwner() || musicState.loaded) return
+  if (!isCurrent() || musicState.loaded) return
   musicState.applyQueue(queue)
   musicState.offerBar(queue.resume_here === true && musicState.active)
   setMusicFlag(musicState.bar)
@@ -228,7 +223,7 @@ async function dismissLate(queue: MusicQueue): Promise<MusicQueue> {
   }
 }
 
-/** Reads the queue once per owner; always resolves, and a load that failed is forgotten. */
+/** Reads the queue once per viewer; always resolves, and a load that failed is forgotten. */
 export function loadMusicQueue(): Promise<void> {
   asked = true
   if (first) return first
@@ -246,5 +241,3 @@ export function forgetQueue(): void {
   wanted = 0
   forced = false
 }
-
-export const isQueueAsked = (): boolean => asked

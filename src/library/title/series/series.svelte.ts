@@ -1,6 +1,7 @@
 import { ApiError } from '#core/api/client.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { offline } from '#offline/offline.svelte.ts'
-import { setWatchedOverride } from '../../actions/overrides.svelte.ts'
+import { markWatched } from '../../actions/overrides.svelte.ts'
 import { createLibraryApi } from '../../api/library.ts'
 import { readSeasons, type SeasonEpisodes } from '../../api/seasons.ts'
 import type { LibraryItem } from '../../records.ts'
@@ -127,16 +128,14 @@ export class Series {
   async #send(id: string, watched: boolean): Promise<void> {
     /** Only an episode has one. */
     const season = this.seasons.find(({ episodes }) => episodes.some((episode) => episode.id === id))
-    const api = createLibraryApi()
+    const isCurrent = viewer.asking()
     try {
-      await (watched ? api.markWatched(id) : api.markUnwatched(id))
+      await markWatched(id, watched, [this.#id, season?.card.id])
     } catch (error) {
       const unanswered = error instanceof ApiError && error.status === 0
-      if (!unanswered || !season || !canKeepMarks()) throw error
-      return offline.queue({ kind: watched ? 'watched' : 'unwatched', itemId: id })
+      if (!unanswered || !season || !canKeepMarks() || !isCurrent()) throw error
+      offline.queue({ kind: watched ? 'watched' : 'unwatched', itemId: id })
     }
-    // Cards and menus elsewhere follow.
-    setWatchedOverride(id, watched, [this.#id, season?.card.id])
   }
 
   /** Once no mark is on its way, the server's word replaces what the marks assumed. */

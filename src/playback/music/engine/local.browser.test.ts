@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { refusal } from '#core/testing/api.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
 import { musicState } from '../../music-state.svelte.ts'
@@ -25,6 +26,7 @@ beforeAll(() => userEvent.click(document.body))
 
 beforeEach(() => {
   released = []
+  watchAs()
   vi.spyOn(offline, 'ready', 'get').mockReturnValue(downloads)
   vi.spyOn(offline, 'start').mockResolvedValue()
   vi.spyOn(offline, 'local').mockImplementation(async (itemId) => {

@@ -1,4 +1,5 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { setLocalImage } from '#core/ui/images.ts'
 import { albumTracks, isReadyTrack } from '#offline/albums.ts'
@@ -131,7 +132,8 @@ let adopting = false
 
 /** The server's queue becomes this one, and what plays goes on without a break. */
 async function adopt(): Promise<void> {
-  if (!musicState.local || adopting || connectivity.offline) return
+  // After an outage, the server may take it for somebody else's.
+  if (!musicState.local || adopting || connectivity.offline || !viewer.isSure) return
   adopting = true
   try {
     if (musicState.engaged) await handToServer()
@@ -143,7 +145,7 @@ async function adopt(): Promise<void> {
   }
 }
 
-connectivity.onRecovery(() => void adopt())
+connectivity.onRecovery(() => void viewer.whenSure().then(adopt))
 
 /** A queue that nobody listens to any more must not take the place of what other devices play. */
 async function returnToServer(): Promise<void> {

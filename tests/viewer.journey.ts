@@ -1,0 +1,65 @@
+import { expect } from 'vitest'
+import { it } from './app.ts'
+
+const FILM = 'a-cure-for-echoes'
+const ANNA = 'anna@orvan.test'
+
+it('somebody else’s sign-in in this browser costs nobody their downloads, also when the server is busy', async ({
+  house: { control, people },
+  visit,
+}) => {
+  control.setOffline({ prepare_ms: 0 })
+  const page = await visit({ as: ANNA })
+  await page.request.put('api/v1/me/hints', { data: { enabled: false } })
+  await page.request.post('api/v1/offline/downloads', { data: { item_id: FILM, preset: 'phone' } })
+  await page.goto('trip')
+  const film = page.locator('li[data-state=ready]')
+  await film.waitFor({ timeout: 30_000 })
+  await page.waitForFunction(() => document.documentElement.dataset.hub === 'open')
+  const fetched = control.downloadLog().length
+
+  const signIn = async (email: string) => {
+    const password = people.find((person) => person.email === email)?.password
+    await page.request.post('api/v1/auth/password/login', { data: { email, password } })
+    const { items } = await (await page.request.get('api/v1/profiles')).json()
+    await page.request.post(`api/v1/profiles/${items[0].id}/select`, { data: {} })
+  }
+  await page.context().setOffline(true)
+  control.dropHub()
+  await signIn('daniel@orvan.test')
+  // The page learns of his profiles, but not at once whose they are.
+  control.addFault({ path: '/api/v1/me', status: 503, times: 1 })
+  const synced = page.waitForResponse((answer) => answer.url().endsWith('/offline/downloads') && answer.ok())
+  await page.context().setOffline(false)
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await page.getByRole('button', { name: 'Profile menu: Daniel' }).waitFor()
+  await synced
+
+  await signIn(ANNA)
+  await page.goto('trip')
+  await film.waitFor()
+  expect(control.downloadLog()).toHaveLength(fetched)
+})
+
+it('a child gets nothing that is for grown-ups while the server cannot say who watches, and the page goes on asking', async ({
+  house: { control },
+  visit,
+}) => {
+  const page = await visit({ as: ANNA })
+  const { items } = await (await page.request.get('api/v1/profiles')).json()
+  await page.request.patch(`api/v1/profiles/${items[0].id}`, { data: { pin: '1357' } })
+  const kid = { name: 'Mia', color: '#ffe58f', kids: true, rating_cap: '6+' }
+  const { id } = await (await page.request.post('api/v1/profiles', { data: kid })).json()
+  await page.request.post(`api/v1/profiles/${id}/select`, { data: {} })
+  await page.addInitScript(() => {
+    const forAdults = 'nav a[href$="/admin"], nav a[href$="/sharing"], main [role=tablist], main input'
+    new MutationObserver(() => {
+      if (document.querySelector(forAdults)) document.documentElement.dataset.shown = 'yes'
+    }).observe(document, { subtree: true, childList: true })
+  })
+  control.addFault({ path: '/api/v1/profiles', method: 'GET', status: 503, times: 5 })
+  await page.goto('admin?tab=people')
+  await page.getByRole('button', { name: 'Profile menu: Mia' }).waitFor()
+  await page.getByText('A kids profile').waitFor()
+  expect(await page.evaluate(() => document.documentElement.dataset.shown)).toBeUndefined()
+})
