@@ -3,19 +3,30 @@ import { readFile } from 'node:fs/promises'
 import { join, normalize } from 'node:path'
 import { getMimeType } from 'hono/utils/mime'
 import { trailerEmbedHost } from '#discover/trailer.ts'
+import { rootOf } from './visitor.ts'
+
+/**
+ * The server's own WebSocket address, which browsers of older TVs do not count as `'self'`. The request names the host,
+ * so anything but a plain name, which could loosen the policy, is left out.
+ */
+const hubOrigin = (root: string): string => {
+  const [, origin] = /^http(s?:\/\/[a-z\d.-]+(:\d+)?)(\/|$)/i.exec(root) ?? []
+  return origin ? `ws${origin} ` : ''
+}
 
 /** What the page may load and run: nothing inline, and from elsewhere only the player of trailers. */
-const POLICY = [
-  "default-src 'self'",
-  "img-src 'self' data: blob:",
-  "media-src 'self' blob:",
-  "connect-src 'self' blob:",
-  `frame-src ${trailerEmbedHost}`,
-  "object-src 'none'",
-  "base-uri 'self'",
-  "form-action 'self'",
-  "frame-ancestors 'none'",
-].join('; ')
+const policyFor = (root: string): string =>
+  [
+    "default-src 'self'",
+    "img-src 'self' data: blob:",
+    "media-src 'self' blob:",
+    `connect-src 'self' ${hubOrigin(root)}blob:`,
+    `frame-src ${trailerEmbedHost}`,
+    "object-src 'none'",
+    "base-uri 'self'",
+    "form-action 'self'",
+    "frame-ancestors 'none'",
+  ].join('; ')
 
 const read = (folder: string, name: string): Promise<Buffer<ArrayBuffer> | undefined> =>
   readFile(join(folder, name)).catch(() => undefined)
@@ -57,7 +68,7 @@ export async function servePage(request: Request, path: string, dist: string, ba
         ? 'public, max-age=31536000, immutable'
         : 'no-cache',
     ETag: etag,
-    ...(page && { 'Content-Security-Policy': POLICY }),
+    ...(page && { 'Content-Security-Policy': policyFor(rootOf(request, base)) }),
   })
   const known = request.headers.get('If-None-Match') === etag
   return new Response(known ? null : body, { status: known ? 304 : 200, headers })
