@@ -71,5 +71,5 @@ export const keyHandler =
     if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return
     const action = tvKeyAction(event)
     if (!action || isTextEntry(event.target)) return
-    if (scrollText(manager, action) || manager.handle(action)) event.preventDefault()
+    if (scrollText(manager, action) || manager.handle(action, event.repeat)) event.preventDefault()
   }

@@ -244,6 +244,8 @@ describe('Back in the shell', () => {
     router.go('/film/1')
     focus.focusItem('card')
     expect(press('Escape').defaultPrevented).toBe(true)
+    // Held: the browser must not go back either.
+    expect(press('Escape', { repeat: true }).defaultPrevented).toBe(true)
     expect(router.path).toBe('/library/films')
     router.go('/home')
     press('Escape')

@@ -154,10 +154,10 @@ export function onKeydown(event: KeyboardEvent): void {
     event.preventDefault()
   } else if (isDropDown(target)) {
     event.preventDefault()
-    if (action !== 'select') focus.handle(action)
+    if (action !== 'select') focus.handle(action, event.repeat)
     else if (!held) openTvSelect(target)
   } else if (!keepsKey(target, action)) {
-    const handled = (action === 'left' && leaveTopBar()) || focus.handle(action)
+    const handled = (action === 'left' && leaveTopBar()) || focus.handle(action, event.repeat)
     // Where an arrow leads nowhere, the browser would choose the next radio button, or scroll the page beside it.
     if (handled || (action !== 'back' && (isRadio(target) || focus.reachable?.beside))) event.preventDefault()
   }

@@ -192,8 +192,9 @@ export class FocusManager {
     return [...this.#items.values()].filter((item) => item.group === group)
   }
 
-  handle(action: FocusAction): boolean {
-    if (action === 'back') return this.back()
+  /** `isHeld` for a key that was down already: one press of Back leaves one place, however long it lasts. */
+  handle(action: FocusAction, isHeld = false): boolean {
+    if (action === 'back') return isHeld || this.back()
     if (action !== 'select') return this.move(action)
     const item = this.reachable
     item?.activate()
