@@ -107,7 +107,7 @@ const ru: typeof en = {
   'litenative.update.version': 'Версия {version}',
   'litenative.update.check': 'Проверить обновления',
   'litenative.update.checking': 'Ищем обновления…',
-  'litenative.update.none': 'Это самая новая версия.',
+  'litenative.update.none': 'Это последняя версия.',
   'litenative.update.found': 'Доступен Орван {version}.',
   'litenative.update.install': 'Установить {version}',
   'litenative.update.installing': 'Скачиваем обновление…',
