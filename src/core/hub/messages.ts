@@ -17,7 +17,6 @@ export interface NowPlayingInfo {
   state: 'playing' | 'paused' | 'buffering' | 'ended'
   position_s: number
   duration_s?: number
-  /** The lite front end tells neither. */
   volume?: number
   muted?: boolean
   /** Playback speed, 1 when absent. */

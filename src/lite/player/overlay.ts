@@ -31,8 +31,10 @@ export function openOverlay(scope: Scope, label: string) {
   return {
     element,
     video,
-    hasHint: () => hint.textContent !== '',
-    setHint: (text: string) => fill(hint, text),
+    setHint(text: string) {
+      // A screen reader would say the same words again.
+      if (hint.textContent !== text) fill(hint, text)
+    },
     showTime(position: number, duration: number) {
       fill(bar, `${clockText(position)} / ${clockText(duration)}`)
       bar.style.setProperty('--played', `${duration ? (100 * position) / duration : 0}%`)

@@ -39,8 +39,11 @@ export class Playback {
   /** Until there is a stream, the video cannot hold this wish itself. */
   #startsPaused: boolean
   #hasStarted = false
-  /** The present stream has played. */
-  #isRunning = false
+  /** The present stream shows nothing yet. */
+  #isLoading = true
+  /** Until somebody presses a key, browsers play only without sound. */
+  #isSilenced = false
+  #isSaved = true
   #isFailing = false
   #stalls = 0
   #lastTick = -1
@@ -53,6 +56,7 @@ export class Playback {
     this.#timeline = new Timeline(env.scope, this.#video, record.position_s, () => this.#afterReload())
     this.#startTimer = createTimer(env.scope)
     this.#startTimer.set(START_MS, () => this.#fail())
+    this.#showHint()
     void this.#open()
   }
 
@@ -71,6 +75,8 @@ export class Playback {
       state: this.#isPaused ? 'paused' : 'playing',
       position_s: this.#timeline.position,
       duration_s: this.#duration,
+      volume: this.#video.volume,
+      muted: this.#video.muted,
       ...(this.#record.private === true && { private: true }),
     }
   }
@@ -81,10 +87,15 @@ export class Playback {
     else if (action === 'toggle') this.#setPaused(!this.#isPaused)
     else if (action === 'seek' && position_s !== undefined) this.#seek(position_s)
     else if (action === 'skip' && delta_s !== undefined) this.#seek(this.#timeline.target + delta_s)
-    else if (action === 'volume') {
-      this.#video.volume = volume ?? this.#video.volume
-      this.#video.muted = muted ?? this.#video.muted
-    }
+    else if (action === 'volume') this.#setVolume(volume, muted)
+  }
+
+  /** What a key or a tap asks for. */
+  press(command: RemoteCommand): void {
+    const { action } = command
+    if (this.#isSilenced && (action === 'toggle' || action === 'play')) this.#setVolume(undefined, false)
+    // While the picture is black, people press OK again to start the film, not to pause it.
+    else if (action !== 'toggle' || !this.#isLoading) this.command(command)
   }
 
   stop(position = this.#timeline.target): void {
@@ -118,10 +129,7 @@ export class Playback {
   #follow(): void {
     const on = (type: string, task: () => void) => this.#env.scope.own(listen(this.#video, type, task))
     on('canplay', () => this.#video.paused && this.#ready())
-    on('playing', () => {
-      this.#isRunning = true
-      this.#ready()
-    })
+    on('playing', () => this.#ready())
     for (const type of ['play', 'pause', 'seeked']) {
       on(type, () => {
         this.#env.overlay.wake()
@@ -135,6 +143,8 @@ export class Playback {
 
   #ready(): void {
     this.#startTimer.clear()
+    this.#isLoading = false
+    this.#showHint()
     if (this.#hasStarted) return
     this.#hasStarted = true
     this.#env.overlay.wake()
@@ -150,9 +160,9 @@ export class Playback {
       // A pause or the next stream came in between.
       if (name === 'AbortError' || !this.#env.scope.live()) return
       if (name !== 'NotAllowedError' || this.#video.muted) return onRefused()
-      // Until somebody presses a key, browsers play only without sound.
       this.#video.muted = true
-      this.#env.overlay.setHint(this.#env.t('liteplay.unmute'))
+      this.#isSilenced = true
+      this.#showHint()
       return this.#play(onRefused)
     }
   }
@@ -161,6 +171,17 @@ export class Playback {
     if (!this.#session) this.#startsPaused = paused
     else if (paused) this.#video.pause()
     else void this.#play(() => this.#fail())
+  }
+
+  #setVolume(volume = this.#video.volume, muted = this.#video.muted): void {
+    const wasPaused = this.#video.paused
+    this.#video.volume = volume
+    this.#video.muted = muted
+    this.#isSilenced &&= muted
+    this.#showHint()
+    // Where nobody has pressed a key yet, a browser stops the film when another device turns its sound on.
+    if (this.#video.paused && !wasPaused) void this.#play(() => this.#fail())
+    this.#env.onChange()
   }
 
   #seek(target: number): void {
@@ -172,10 +193,20 @@ export class Playback {
   }
 
   #afterReload(): void {
-    this.#isRunning = false
+    this.#isLoading = true
+    this.#showHint()
     this.#stalls = 0
     this.#startTimer.set(START_MS, () => this.stop())
     void this.#play(() => this.stop())
+  }
+
+  /** Says what matters most now. */
+  #showHint(): void {
+    const { overlay, t } = this.#env
+    if (this.#isFailing) overlay.setHint(t('liteplay.error'))
+    else if (this.#isSilenced) overlay.setHint(t('liteplay.unmute'))
+    else if (this.#isLoading) overlay.setHint(t('liteplay.loading'))
+    else overlay.setHint(this.#isSaved ? '' : t('liteplay.progress'))
   }
 
   #showTime(): void {
@@ -184,7 +215,7 @@ export class Playback {
 
   #tick(): void {
     const { position } = this.#timeline
-    const isFrozen = this.#isRunning && !this.#video.paused && position === this.#lastTick
+    const isFrozen = !this.#isLoading && !this.#video.paused && position === this.#lastTick
     this.#stalls = isFrozen ? this.#stalls + 1 : 0
     this.#lastTick = position
     if (this.#stalls >= STALLED_TICKS) this.#fail()
@@ -192,13 +223,13 @@ export class Playback {
   }
 
   #report(): void {
-    const { overlay, t, onChange } = this.#env
     if (this.#hasStarted) {
       void this.#session?.report(this.#timeline.position, this.#video.paused).then((isSaved) => {
-        if (!isSaved && !overlay.hasHint()) overlay.setHint(t('liteplay.progress'))
+        this.#isSaved = isSaved
+        this.#showHint()
       })
     }
-    onChange()
+    this.#env.onChange()
   }
 
   #fail(): void {
@@ -206,7 +237,7 @@ export class Playback {
     this.#isFailing = true
     void alerts.confirmLoss()
     if (this.#hasStarted) {
-      this.#env.overlay.setHint(this.#env.t('liteplay.error'))
+      this.#showHint()
       createTimer(this.#env.scope).set(FAILURE_MS, () => this.stop())
     } else this.stop()
   }

@@ -127,10 +127,28 @@ test('skipping again or pausing while a stream loads does not close the player',
     press('MediaFastForward')
     await pass(7000)
   }
-  press('Enter')
+  press('MediaPause')
   fire('canplay')
   await pass(60_000)
   expect(player.now()).toMatchObject({ state: 'paused', position_s: 660 })
+})
+
+test('pressing OK again while the picture is black does not pause the film', async () => {
+  const { pass, state, fire } = begin(() => new Promise((resolve) => setTimeout(resolve, 1000, plan)))
+  press('Enter')
+  await pass(1000)
+  press('Enter')
+  expect([state.paused, textOf('hint')]).toEqual([false, 'Loading'])
+  fire('loadedmetadata', 'playing')
+  expect(textOf('hint')).toBe('')
+
+  press('ArrowRight', 'ArrowRight', 'ArrowRight')
+  await pass(500)
+  press('Enter')
+  expect([state.paused, textOf('hint')]).toEqual([false, 'Loading'])
+  fire('playing')
+  press('Enter')
+  expect([state.paused, textOf('hint')]).toEqual([true, ''])
 })
 
 test('neither a held OK nor a screen drawn beneath disturbs the film', async () => {
@@ -152,12 +170,41 @@ test('a skip past the end ends the title', async () => {
 })
 
 test('a browser that refuses sound plays muted, and the next OK unmutes instead of pausing', async () => {
-  const { pass, state, video } = begin()
+  const { pass, fire, state, video } = begin()
   state.refusals.push('NotAllowedError')
   await pass()
   expect([video.muted, state.paused, textOf('hint')]).toEqual([true, false, 'Press OK for sound'])
+  fire('playing')
   press('Enter')
   expect([video.muted, state.paused, textOf('hint')]).toEqual([false, false, ''])
+})
+
+test('a phone that turns the sound on where the browser refuses it does not stop the film', async () => {
+  const { pass, player, state, video } = await playing()
+  let muted = true
+  Object.defineProperty(video, 'muted', {
+    get: () => muted,
+    set(value) {
+      muted = value
+      if (!muted) state.paused = true
+    },
+  })
+  state.refusals.push('NotAllowedError')
+  player.command({ action: 'volume', volume: 0.5, muted: false })
+  await pass()
+  expect([video.muted, state.paused, textOf('hint')]).toEqual([true, false, 'Press OK for sound'])
+})
+
+test('other devices hear at once how loud the film is', async () => {
+  const { player } = await playing()
+  const heard: unknown[] = []
+  player.onchange = () => heard.push(player.now())
+  player.command({ action: 'volume', volume: 0.25 })
+  player.command({ action: 'volume', muted: true })
+  expect(heard).toMatchObject([
+    { volume: 0.25, muted: false },
+    { volume: 0.25, muted: true },
+  ])
 })
 
 test('a paused start is done when it could play, and one that shows nothing fails after 10 seconds', async () => {
@@ -192,10 +239,14 @@ test('a film that was watched privately stays so, for friends and wherever it go
   expect([player.now()?.private, told('progress')]).toEqual([true, [expect.objectContaining({ private: true })]])
 })
 
-test('progress that is not saved is told, and a frozen picture ends the playback', async () => {
-  const { pass, player, told } = await playing(({ path }) => (path.endsWith('progress') ? 500 : plan))
-  await pass(49_000)
+test('progress that is not saved is told until it is again, and a frozen picture ends the playback', async () => {
+  let status = 500
+  const { pass, player, told } = await playing(({ path }) => (path.endsWith('progress') ? status : plan))
+  await pass(39_000)
   expect(textOf('hint')).toBe('Progress is not being saved')
+  status = 200
+  await pass(10_000)
+  expect(textOf('hint')).toBe('')
   await pass(1000)
   expect([textOf('hint'), player.busy()]).toEqual(['Playback failed', true])
   await pass(3000)

@@ -51,7 +51,11 @@ export class LitePlayer {
     this.#takeKeys(scope, overlay)
     return new Promise((settle) => {
       this.#playback = new Playback(record, {
-        ...{ root: this.#root, t: this.#t, scope, overlay, settle },
+        root: this.#root,
+        t: this.#t,
+        scope,
+        overlay,
+        settle,
         onChange: () => this.onchange(),
         onStop: (saved) => {
           this.#playback = undefined
@@ -66,13 +70,10 @@ export class LitePlayer {
     })
   }
 
-  #takeKeys({ own }: Scope, { element, video, hasHint, setHint, wake }: Overlay): void {
+  #takeKeys({ own }: Scope, { element, wake }: Overlay): void {
     const press = (command: RemoteCommand | null) => {
       wake()
-      if (video.muted && hasHint() && (command?.action === 'toggle' || command?.action === 'play')) {
-        video.muted = false
-        setHint('')
-      } else if (command) this.command(command)
+      if (command) this.#playback?.press(command)
     }
     const onKey = (event: KeyboardEvent) => {
       const command = commandOf(event)
