@@ -8,9 +8,11 @@ test('every call that the client makes is answered', () => {
   const calls = readdirSync('src', { recursive: true, encoding: 'utf8' })
     .filter((file) => /(?<!\.test)\.(ts|svelte)$/.test(file))
     .flatMap((file) => [
-      ...readFileSync(`src/${file}`, 'utf8').matchAll(/\.(GET|POST|PUT|PATCH|DELETE)\(\s*'([^']+)'/g),
+      // The lite front end names a call as one text.
+      ...readFileSync(`src/${file}`, 'utf8').matchAll(/(?:\.|')(GET|POST|PUT|PATCH|DELETE)(?:\(\s*'| )(\/[^']+)'/g),
     ])
-  expect(calls).not.toEqual([])
+  const names = calls.map(([, method, path]) => `${method} ${path}`)
+  expect(names).toEqual(expect.arrayContaining(['POST /requests', 'PUT /me/device/capabilities']))
   const unanswered = calls.filter(([, method = '', path = '']) => !(method.toLowerCase() in (handlers[path] ?? {})))
   expect(unanswered.map(([, method, path]) => `${method} ${path}`)).toEqual([])
 })

@@ -80,6 +80,21 @@ describe('the lite front end', () => {
     await page.getByText('Откройте этот адрес на телефоне').waitFor()
   })
 
+  it('asks for a code when its sign-in has ended, also where the hub cannot tell', async ({
+    house: { control },
+    visit,
+  }) => {
+    onTestFinished(control.clearFaults)
+    control.addFault({ path: '/api/v1/ws', act: 'drop' })
+    const page = await visit({ ...tv, as })
+    await page.goto('home')
+    await page.locator('.card').first().waitFor()
+    control.endSessions(as)
+    await pressOn(page.getByRole('link', { name: 'Films' }))
+    await page.getByRole('img', { name: /QR code/ }).waitFor()
+    expect(page.url()).toMatch(/library\/films$/)
+  })
+
   it('keeps the arrows to the row', async ({ visit }) => {
     const page = await visit({ ...tv, as })
     await page.goto('home')
@@ -228,7 +243,9 @@ describe('the lite front end', () => {
       .focus()
     await press(page, 'Enter')
     await clockShows(page, /\d \/ \d/)
-    await press(page, 'Escape')
+    // Held, as people do who are used to slow TVs.
+    for (let times = 0; times < 5; times++) await page.keyboard.down('Escape')
+    await page.keyboard.up('Escape')
     await focusIsOn(page, /^Continue \d+×\d+ from/)
     expect(page.url()).toMatch(/\/series\/[^/]+\?episode=/)
     await press(page, 'ArrowDown')

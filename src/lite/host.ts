@@ -1,6 +1,7 @@
 import type { HubMessage } from '#core/hub/messages.ts'
 import type { FocusManager } from '#core/tv/manager.ts'
 import type { Translate } from './i18n.ts'
+import type { Answer, CallName, Given } from './server/calls.ts'
 
 /*
  * What the start script and its modules know of each other. Each module is a script of its own: one that imports
@@ -20,8 +21,8 @@ export interface ScreenHost {
   t: Translate
   href(path: string): string
   go(path: string, replace?: boolean): void
-  /** A request below the API's root. Every answer of the server resolves, whatever its status. */
-  call(path: string, method?: string, body?: unknown): Promise<Response>
+  /** Asks the server. Every answer resolves, whatever its status. */
+  call<Name extends CallName>(name: Name, ...given: Given<Name>): Promise<Answer<Name>>
   /** Whether the server is really lost; if so, the banner shows. */
   confirmLoss(): Promise<boolean>
   /** Puts an element into the focus group `main`; answers how to take it out. */

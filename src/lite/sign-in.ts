@@ -1,25 +1,29 @@
-import type { DeviceCodePoll, DeviceCodeStart } from '#accounts/records.ts'
+import type { DeviceCodeStart } from '#accounts/records.ts'
 import { sleep } from '#core/plain/sleep.ts'
 import { inAndroidApp } from './client.ts'
 import { dim, fill, h } from './dom.ts'
 import type { LiteI18n } from './i18n.ts'
 import { loadModule } from './modules.ts'
-import { tryRequest } from './server/requests.ts'
+import { type AnswerOf, type CallName, type Given, tryCall } from './server/calls.ts'
 
 const RESTART_MS = 30_000
 const SLOWEST_POLL_S = 60
 
-async function post<T>(root: string, path: string, body: object): Promise<T | undefined> {
-  const answer = await tryRequest(root, path, 'POST', body)
+async function ask<Name extends CallName>(
+  root: string,
+  name: Name,
+  ...given: Given<Name>
+): Promise<AnswerOf<Name> | undefined> {
+  const answer = await tryCall(root, name, ...given)
   return answer?.ok ? answer.json().catch(() => undefined) : undefined
 }
 
 /** Waits for what becomes of a code. */
 async function isApproved(root: string, { device_code, interval_s }: DeviceCodeStart): Promise<boolean> {
-  const body = { device_code, token_delivery: inAndroidApp ? 'bearer' : undefined }
+  const token_delivery = inAndroidApp ? 'bearer' : undefined
   for (let seconds = interval_s; ; ) {
     await sleep(seconds * 1000)
-    const poll = await post<DeviceCodePoll>(root, '/auth/device/poll', body)
+    const poll = await ask(root, 'POST /auth/device/poll', { body: { device_code, token_delivery } })
     if (poll?.status === 'approved') return true
     if (poll?.status === 'denied' || poll?.status === 'expired') return false
     seconds = poll ? poll.interval_s || seconds : Math.min(2 * seconds, SLOWEST_POLL_S)
@@ -28,7 +32,7 @@ async function isApproved(root: string, { device_code, interval_s }: DeviceCodeS
 
 /** Resolves when the page may go on. Only a 401 asks for a code: any other trouble is for the screens to tell. */
 export async function signInGate(app: HTMLElement, { t, locale }: LiteI18n, root: string): Promise<void> {
-  if ((await tryRequest(root, '/me'))?.status !== 401) return
+  if ((await tryCall(root, 'GET /me'))?.status !== 401) return
 
   const address = h('p', { class: 'address' })
   const heading = h('h1', { class: 'code' })
@@ -48,7 +52,7 @@ export async function signInGate(app: HTMLElement, { t, locale }: LiteI18n, root
   for (;;) {
     shown = undefined
     fill(picture)
-    const code = await post<DeviceCodeStart>(root, '/auth/device/start', { device_kind: 'tv' })
+    const code = await ask(root, 'POST /auth/device/start', { body: { device_kind: 'tv' } })
     if (code) {
       void show(code)
       if (await isApproved(root, code)) return

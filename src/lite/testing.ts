@@ -5,7 +5,7 @@ import { h, listen } from './dom.ts'
 import { keyHandler, registerElement } from './focus.ts'
 import type { ScreenHost } from './host.ts'
 import { LiteI18n } from './i18n.ts'
-import { apiRequest } from './server/requests.ts'
+import { callServer } from './server/calls.ts'
 
 export const ROOT = 'https://media.example'
 
@@ -77,7 +77,7 @@ export function shellFor(overrides: Partial<ScreenHost> = {}) {
     t: new LiteI18n().t,
     href: (path) => path,
     go: vi.fn(),
-    call: (path, method, body) => apiRequest(ROOT, path, method, body),
+    call: (name, ...given) => callServer(ROOT, name, ...given),
     confirmLoss: async () => false,
     register: (element, id) => registerElement(focus, element, 'main', id),
     play: vi.fn(async () => undefined),

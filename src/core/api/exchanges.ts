@@ -15,13 +15,13 @@ export type Method = 'get' | 'post' | 'put' | 'patch' | 'delete'
 type Optional<Name extends string, Value> =
   Partial<Value> extends Value ? { [K in Name]?: Value } : { [K in Name]: Value }
 
-type Parameters<E> = (E extends { path: infer P } ? { path: P } : { path?: never }) &
+export type ParametersOf<E> = (E extends { path: infer P } ? { path: P } : { path?: never }) &
   (E extends { query: infer Q } ? Optional<'query', Q> : { query?: never }) &
   (E extends { headers: infer H } ? Optional<'header', H> : { header?: never })
 
 // An operation without a body must say `requestBody?: never`, or every call would have to pass one.
 type Operation<E> = {
-  parameters: Parameters<E>
+  parameters: ParametersOf<E>
   responses: {
     200: { content: { 'application/json': E extends { answer: infer A } ? A : never } }
     default: { content: { 'application/json': unknown } }

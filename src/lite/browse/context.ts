@@ -1,6 +1,7 @@
 import type { Params } from '../dictionary.ts'
 import type { ScreenHost } from '../host.ts'
 import type { Scope } from '../scope.ts'
+import type { AnswerOf, CallName, Given } from '../server/calls.ts'
 import type { BrowseKey } from './texts.ts'
 
 export interface BrowseHost extends ScreenHost {
@@ -24,11 +25,12 @@ export class Refusal {
   constructor(readonly status: number) {}
 }
 
-export async function getJson<T>(host: ScreenHost, path: string): Promise<T> {
-  const answer = await host.call(path)
+export async function getJson<Name extends CallName>(
+  host: ScreenHost,
+  name: Name,
+  ...given: Given<Name>
+): Promise<AnswerOf<Name>> {
+  const answer = await host.call(name, ...given)
   if (!answer.ok) throw new Refusal(answer.status)
   return answer.json()
 }
-
-/** The query that asks for a later page; empty for the first. */
-export const pageAt = (cursor?: string): string => (cursor ? `&cursor=${encodeURIComponent(cursor)}` : '')

@@ -30,7 +30,9 @@ function continueOptions(ctx: BrowseContext, item: LibraryItem, id: string, onRe
 
   async function remove(): Promise<void> {
     fill(alert)
-    const answer = await host.call(`/me/continue/${encodeURIComponent(item.id)}`, 'DELETE').catch(() => undefined)
+    const answer = await host
+      .call('DELETE /me/continue/{item_id}', { path: { item_id: item.id } })
+      .catch(() => undefined)
     if (!ctx.live()) return
     if (answer?.ok) onRemoved()
     else fill(alert, host.text('litebrowse.continue.error'))
@@ -95,7 +97,7 @@ function drawRows(ctx: BrowseContext, rows: HomeRow[], onRemoved: () => void): v
 
 export function homeScreen(ctx: BrowseContext): void {
   const loader = loadScreen(ctx, {
-    load: () => getJson<{ rows: HomeRow[] }>(ctx.host, '/me/home?limit=12'),
+    load: () => getJson(ctx.host, 'GET /me/home', { query: { limit: 12 } }),
     draw: (view, { rows }) => drawRows(view, rows, () => void loader.restart(true)),
   })
 }

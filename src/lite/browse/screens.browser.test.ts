@@ -116,7 +116,12 @@ describe('a title', () => {
 
   test('keeps the chosen season and the focused episode through a playback', async () => {
     const episode = (season_number: number, watch?: object) => ({
-      ...{ id: `e${season_number}`, kind: 'episode', name: 'Pilot', season_number, episode_number: 1, watch },
+      id: `e${season_number}`,
+      kind: 'episode',
+      name: 'Pilot',
+      season_number,
+      episode_number: 1,
+      watch,
     })
     const answers: Record<string, unknown> = {
       '/items/s': { id: 's', kind: 'series', name: 'Tide', next_episode_id: 'e2' },
@@ -144,8 +149,14 @@ describe('a title', () => {
 
   test('of the catalogue stays through a failed look-up and gives way to the one in the library', async () => {
     const title = {
-      ...{ ref: 'tmdb:film:1', kind: 'film', name: 'A', runtime_minutes: 95, age_label: 'PG', score: 8 },
-      ...{ crew: [{ job: 'Director', name: 'Ada' }], request: { status: 'available' } },
+      ref: 'tmdb:film:1',
+      kind: 'film',
+      name: 'A',
+      runtime_minutes: 95,
+      age_label: 'PG',
+      score: 8,
+      crew: [{ job: 'Director', name: 'Ada' }],
+      request: { status: 'available' },
     }
     const answers = [title, 500, { ...title, in_library: { item_id: 'a/b' } }]
     const { host, pass, textsOf } = open('film', () => answers.shift(), title.ref)

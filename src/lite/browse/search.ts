@@ -4,7 +4,7 @@ import type { SearchHit, SearchPage } from '#library/records.ts'
 import { append, button, dim, fill, h, listen } from '../dom.ts'
 import { createTimer, inTurns } from '../scope.ts'
 import { itemCard } from './card.ts'
-import { type BrowseContext, getJson, pageAt } from './context.ts'
+import { type BrowseContext, getJson } from './context.ts'
 import { initialFocus, reach } from './controls.ts'
 import { itemLink } from './items.ts'
 
@@ -55,8 +55,8 @@ export function searchScreen(ctx: BrowseContext): void {
 
   async function search(q: string, cursor?: string): Promise<void> {
     const request = nextRequest()
-    const path = `/search?q=${encodeURIComponent(q)}&limit=30${pageAt(cursor)}`
-    const page = q ? await getJson<SearchPage>(host, path).catch(() => undefined) : { items: [], total: 0 }
+    const query = { q, limit: 30, cursor }
+    const page = q ? await getJson(host, 'GET /search', { query }).catch(() => undefined) : { items: [], total: 0 }
     if (!request.live()) return
     if (!page) return fill(status, host.text('litebrowse.error'))
 
@@ -80,7 +80,7 @@ export function searchScreen(ctx: BrowseContext): void {
   listen(field, 'input', () => typing.set(TYPING_MS, () => search(field.value.trim())))
   listen<KeyboardEvent>(field, 'keydown', (event) => {
     const action = tvKeyAction(event)
-    if (action && keyLeavesField(field, action) && host.focus.handle(action)) event.preventDefault()
+    if (action && keyLeavesField(field, action) && host.focus.handle(action, event.repeat)) event.preventDefault()
   })
   append(main, reach(ctx, field, 'main:q'), dim(host.text('litebrowse.search.hint')), status, results)
   initialFocus(ctx, 'main:q')

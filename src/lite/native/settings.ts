@@ -15,7 +15,7 @@ function serverGroup(ctx: NativeContext, { session }: AndroidPlatform): void {
   const leave = (forget: boolean) => async () => {
     if (leaving) return
     leaving = true
-    await host.call('/auth/logout', 'POST').catch(ignore)
+    await host.call('POST /auth/logout').catch(ignore)
     try {
       await session.signOut(forget)
       location.reload()

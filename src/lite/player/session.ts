@@ -1,7 +1,8 @@
+import type { ApiErrorBody } from '#core/api/errors.ts'
 import type { Handoff } from '#playback/messages.ts'
-import type { PlaybackPlan, PlaybackProgress, PlaybackStartRequest, PlaybackStop } from '#playback/records.ts'
+import type { PlaybackPlan } from '#playback/records.ts'
 import type { StartResult } from '../host.ts'
-import { tryRequest } from '../server/requests.ts'
+import { tryCall } from '../server/calls.ts'
 import { liteCaps } from './caps.ts'
 
 export type StartRecord = Pick<Handoff, 'item_id' | 'position_s' | 'paused' | 'audio_index' | 'sub_indexes' | 'private'>
@@ -15,32 +16,37 @@ export interface Session {
   close(position_s?: number): Promise<void>
 }
 
-function refusalOf(code: unknown): NonNullable<StartResult> {
+function refusalOf(body: unknown): NonNullable<StartResult> {
+  const { code } = (body ?? {}) as Partial<ApiErrorBody>
   if (code === 'updating') return code
   return String(code).startsWith('server_busy') ? 'busy' : 'failed'
 }
 
 export async function openSession(root: string, record: StartRecord): Promise<Session | NonNullable<StartResult>> {
-  const send = (method: string, step: string, body: PlaybackStartRequest | PlaybackProgress | PlaybackStop) =>
-    tryRequest(root, `/playback/${encodeURIComponent(record.item_id)}/${step}`, method, body)
-
-  const answer = await send('POST', 'start', {
-    device: liteCaps,
-    lite: true,
-    audio_index: record.audio_index,
-    subtitle_indexes: Array.isArray(record.sub_indexes) ? record.sub_indexes.slice(0, 2) : undefined,
-    start_s: record.position_s,
+  const path = { item_id: record.item_id }
+  const answer = await tryCall(root, 'POST /playback/{item_id}/start', {
+    path,
+    body: {
+      device: liteCaps,
+      lite: true,
+      audio_index: record.audio_index,
+      subtitle_indexes: Array.isArray(record.sub_indexes) ? record.sub_indexes.slice(0, 2) : undefined,
+      start_s: record.position_s,
+    },
   })
-  const body = await answer?.json().catch(() => undefined)
-  if (!answer?.ok || !body) return refusalOf(body?.code)
+  const plan = await answer?.json().catch(() => undefined)
+  if (!answer?.ok || !plan) return refusalOf(plan)
 
-  const plan: PlaybackPlan = body
   const { session_id, duration_s = 0 } = plan
   const hidden = record.private === true || undefined
   return {
     plan,
-    report: async (position_s, paused) =>
-      (await send('PUT', 'progress', { session_id, position_s, duration_s, paused, private: hidden }))?.ok === true,
-    close: async (position_s) => void (await send('POST', 'stop', { session_id, position_s })),
+    async report(position_s, paused) {
+      const body = { session_id, position_s, duration_s, paused, private: hidden }
+      return (await tryCall(root, 'PUT /playback/{item_id}/progress', { path, body }))?.ok === true
+    },
+    async close(position_s) {
+      await tryCall(root, 'POST /playback/{item_id}/stop', { path, body: { session_id, position_s } })
+    },
   }
 }

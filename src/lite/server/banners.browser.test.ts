@@ -69,6 +69,12 @@ test('a film keeps another build waiting, but not a refusal of this one, which t
   expect(focus.current?.id).toBe('up')
 })
 
+test('a refusal of one thing alone does not end the sign-in', async () => {
+  const asked = serve(({ path }) => (path === '/me' ? 200 : 401))
+  expect((await apiRequest(ROOT, '/me/home')).status).toBe(401)
+  expect(asked.map(({ path }) => path)).toEqual(['/me/home', '/me'])
+})
+
 test('a body that stalls fails its request and has the server checked', async () => {
   const pass = fakeClock()
   const check = vi.spyOn(alerts, 'confirmLoss')

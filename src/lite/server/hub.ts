@@ -6,7 +6,8 @@ import { API, inAndroidApp } from '../client.ts'
 import { canPlay, liteCaps } from '../player/caps.ts'
 import type { LitePlayer } from '../player/player.ts'
 import { alerts } from './alerts.ts'
-import { tryRequest } from './requests.ts'
+import { tryCall } from './calls.ts'
+import { showSignIn } from './requests.ts'
 
 const OPEN_MS = 5000
 const PING_MS = 25_000
@@ -48,7 +49,7 @@ function keepConnected(address: string, onMessage: (message: HubMessage) => void
     opened.onclose = ({ code }) => {
       clearTimeout(opening)
       clearInterval(ping)
-      if (code === SESSION_ENDED) return window.OrvanNative?.isLeaving() || location.reload()
+      if (code === SESSION_ENDED) return showSignIn()
       // One drop means little; a reconnection that fails too may mean a lost server.
       if (wasOpen && attempt === 1) void alerts.confirmLoss()
       connectLater()
@@ -86,7 +87,7 @@ export function startHub(root: string, player: Player): void {
     const capabilities: DeviceCapabilities = { remote_target: isTarget }
     if (isTarget || inAndroidApp) capabilities.media = liteCaps
     if (inAndroidApp) capabilities.offline_target = true
-    hasReported = (await tryRequest(root, '/me/device/capabilities', 'PUT', capabilities))?.ok === true
+    hasReported = (await tryCall(root, 'PUT /me/device/capabilities', { body: capabilities }))?.ok === true
   }
 
   async function answerOffer({ from_device_id, offer_id, handoff }: Record<string, unknown>): Promise<void> {

@@ -5,6 +5,7 @@ import { API, CLIENT } from '../client.ts'
 import { alerts } from './alerts.ts'
 
 export const META = '/meta'
+const ME = '/me'
 
 const HEAD_MS = 10_000
 const META_MS = 5000
@@ -37,6 +38,18 @@ const fetchWithin = (fetcher: (signal: AbortSignal) => Promise<Response>, ms: nu
     return answer
   }, ms)
 
+/** Loads the page again, which then asks for a code. An app that is signing out does that itself. */
+export function showSignIn(): void {
+  if (!window.OrvanNative?.isLeaving()) location.reload()
+}
+
+/** Decided by the question that the page begins with, so that it cannot load itself again and again. */
+const hasSignInEnded = (root: string): Promise<boolean> =>
+  apiRequest(root, ME).then(
+    ({ status }) => status === 401,
+    () => false,
+  )
+
 /** Every answer of the server resolves, whatever its status; silence and answers of others reject. */
 export async function apiRequest(root: string, path: string, method = 'GET', body?: unknown): Promise<Response> {
   const isMeta = path === META
@@ -59,13 +72,15 @@ export async function apiRequest(root: string, path: string, method = 'GET', bod
       alerts.outdated = true
       alerts.showUpdateToast()
     }
+    // Calls that belong to a sign-in are refused for reasons of their own.
+    if (answer.status === 401 && path !== ME && !path.startsWith('/auth/') && (await hasSignInEnded(root))) {
+      showSignIn()
+      // Nobody should read of a failure while the page is on its way.
+      return new Promise(() => {})
+    }
     return answer
   } catch (error) {
     if (!isMeta) void alerts.confirmLoss()
     throw error
   }
 }
-
-/** For requests whose failure is an outcome like any other. */
-export const tryRequest = (...request: Parameters<typeof apiRequest>): Promise<Response | undefined> =>
-  apiRequest(...request).catch(() => undefined)

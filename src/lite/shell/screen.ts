@@ -5,7 +5,7 @@ import { loadModule } from '../modules.ts'
 import { HOME, moduleOf } from '../routes.ts'
 import { createScope, inTurns } from '../scope.ts'
 import { alerts } from '../server/alerts.ts'
-import { apiRequest } from '../server/requests.ts'
+import { callServer } from '../server/calls.ts'
 import type { TextKey } from '../texts.ts'
 import type { Reach, ShellContext } from './context.ts'
 import { settingsBody } from './settings.ts'
@@ -34,7 +34,7 @@ export function createScreen(context: ShellContext) {
       router.go(path, replace)
       inheritsFocus = false
     },
-    call: (path, method, body) => apiRequest(root, path, method, body),
+    call: (name, ...given) => callServer(root, name, ...given),
     confirmLoss: () => alerts.confirmLoss(),
     register,
     play,

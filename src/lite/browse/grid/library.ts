@@ -95,7 +95,7 @@ export function libraryScreen(ctx: BrowseContext, kind: LibraryKind): void {
     async load() {
       // Coming back from a title asks nothing, unless something has changed meanwhile.
       if (saved?.libraries[0]?.kind === kind && !saved.listing.isStale) return saved.libraries
-      const { items } = await getJson<{ items: Library[] }>(ctx.host, '/libraries')
+      const { items } = await getJson(ctx.host, 'GET /libraries')
       return items.filter((library) => library.kind === kind)
     },
     draw(view, libraries) {

@@ -1,7 +1,8 @@
+import type { LibraryItemsParameters } from '#library/exchanges.ts'
 import type { LibraryItem, LibraryItemsPage } from '#library/records.ts'
 import type { ScreenHost } from '../../host.ts'
 import { libraryRevision, type RequestStep } from '../changes.ts'
-import { getJson, pageAt } from '../context.ts'
+import { getJson } from '../context.ts'
 
 const PAGE_SIZE = 60
 
@@ -94,7 +95,7 @@ export class Listing {
     )
     const ref = awaited.length > 0 && awaited[this.#lookUps++ % awaited.length]?.catalog_ref
     if (!ref) return false
-    return this.#ask(`ref=${encodeURIComponent(ref)}&limit=1`).then(
+    return this.#ask({ ref, limit: 1 }).then(
       ({ items }) => !items[0]?.request,
       () => false,
     )
@@ -109,10 +110,11 @@ export class Listing {
 
   #page(cursor?: string): Promise<LibraryItemsPage> {
     const { sort, filter } = this.query
-    return this.#ask(`limit=${PAGE_SIZE}&sort=${sort}${filter ? `&filter=${filter}` : ''}${pageAt(cursor)}`)
+    return this.#ask({ limit: PAGE_SIZE, sort, filter: filter && [filter], cursor })
   }
 
-  #ask(search: string): Promise<LibraryItemsPage> {
-    return getJson(this.#host, `/libraries/${encodeURIComponent(this.query.libraryId)}/items?${search}`)
+  #ask(query: LibraryItemsParameters): Promise<LibraryItemsPage> {
+    const path = { library_id: this.query.libraryId }
+    return getJson(this.#host, 'GET /libraries/{library_id}/items', { path, query })
   }
 }

@@ -32,7 +32,7 @@ export function catalogueScreen(ctx: BrowseContext): void {
     async load() {
       isLoading = true
       try {
-        return await getJson<CatalogueTitle>(host, `/discover/title/${encodeURIComponent(ctx.id)}`)
+        return await getJson(host, 'GET /discover/title/{ref}', { path: { ref: ctx.id } })
       } finally {
         isLoading = false
       }

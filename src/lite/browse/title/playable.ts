@@ -1,4 +1,4 @@
-import type { LibraryItem, LibraryItemDetail } from '#library/records.ts'
+import type { LibraryItem } from '#library/records.ts'
 import { dim, fill, listen } from '../../dom.ts'
 import type { ScreenHost, StartResult } from '../../host.ts'
 import { bumpLibrary } from '../changes.ts'
@@ -6,9 +6,8 @@ import { type BrowseContext, getJson } from '../context.ts'
 import { itemLink } from '../items.ts'
 import { loadScreen } from '../screen.ts'
 
-export const itemAt = (id: string): string => `/items/${encodeURIComponent(id)}`
-
-export const getItem = (host: ScreenHost, id: string) => getJson<LibraryItemDetail>(host, itemAt(id))
+export const getItem = (host: ScreenHost, item_id: string) =>
+  getJson(host, 'GET /items/{item_id}', { path: { item_id } })
 
 /** Puts an item's own screen in the place of this one; answers whether it has one. */
 export function redirect({ main, host }: BrowseContext, item: LibraryItem): boolean {

@@ -8,7 +8,7 @@ import { initialFocus, optionButtons, reach } from '../controls.ts'
 import { imageUrl, loadImage } from '../images.ts'
 import { durationText, liteEpisodeCode, positionText, resumePosition, timeLeftText } from '../items.ts'
 import { titleHeader } from './header.ts'
-import { getItem, itemAt, loadPlayable, redirect, type Starter } from './playable.ts'
+import { getItem, loadPlayable, redirect, type Starter } from './playable.ts'
 
 const STILL = { width: 160, height: 90 }
 
@@ -26,8 +26,8 @@ interface Memory {
 }
 
 async function loadSeries({ host, id }: BrowseContext): Promise<Series> {
-  const childrenOf = async (parent: string) =>
-    (await getJson<{ items: LibraryItem[] }>(host, `${itemAt(parent)}/children`)).items
+  const childrenOf = async (item_id: string) =>
+    (await getJson(host, 'GET /items/{item_id}/children', { path: { item_id } })).items
   const [series, children] = await Promise.all([getItem(host, id), childrenOf(id)])
   const seasons = children
     .filter(({ kind }) => kind === 'season')

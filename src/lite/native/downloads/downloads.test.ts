@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { MIB, openAndroid } from '#core/platform/native/testing.ts'
 import type { DownloadRecord, OfflineJob } from '#offline/records.ts'
+import type { ScreenHost } from '../../host.ts'
 import { nativeText } from '../texts.ts'
 import { openDownloads } from './open.ts'
 import { rowOf, stageText } from './rows.ts'
@@ -31,24 +32,27 @@ async function device(given: Record<string, unknown> = {}) {
     'GET /meta': { instance_id: 's' },
     'GET /profiles': { items: [{ id: 'other' }, { id: 'p', selected: true }] },
     'GET /offline/downloads': { items: [{ item_id: 'film', job: READY }] },
-    'GET /items/film': { name: 'Film', kind: 'movie' },
+    'GET /items/{item_id}': { name: 'Film', kind: 'movie' },
     ...given,
   }
   const asked: string[] = []
   const reports: unknown[] = []
-  async function call(path: string, method = 'GET', body?: unknown) {
-    asked.push(`${method} ${path}`)
+  async function call(name: string, { body }: { body?: unknown } = {}) {
+    asked.push(name)
     if (body) reports.push(body)
-    const answer = (await answers[`${method} ${path}`]) ?? 404
+    const answer = (await answers[name]) ?? 404
     const status = typeof answer === 'number' ? answer : 200
     return { status, ok: status === 200, json: async () => answer } as Response
   }
   return {
-    ...{ answers, asked, reports, create },
+    answers,
+    asked,
+    reports,
+    create,
     starts: () => host.callsOf('OrvanDownloads.start'),
     tell: (event: string, payload: object) => host.emit(`OrvanDownloads.${event}`, { key: KEY, ...payload }),
     async open() {
-      const { downloads } = await openDownloads(platform, { root: ROOT, call })
+      const { downloads } = await openDownloads(platform, { root: ROOT, call: call as ScreenHost['call'] })
       onTestFinished(() => downloads.close())
       await pass()
       return downloads
@@ -79,7 +83,7 @@ describe('the downloads', () => {
     expect(downloads.rows).toMatchObject([{ stage: 'downloading', share: 0.1 }])
 
     // The next poll falls between the end of the transfer and the answer to its report.
-    answers['PUT /offline/downloads/film'] = late().answer
+    answers['PUT /offline/downloads/{item_id}'] = late().answer
     tell('finished', { outcome: 'ready', size: 9, sha256: 'abc' })
     await pass(3000)
     expect(starts()).toHaveLength(1)
@@ -112,7 +116,10 @@ describe('the downloads', () => {
     [{ items: [{ series_id: 'another', wifi_only: true }] }, false],
     [500, true],
   ] as const)('with the rules %j an episode waits for Wi-Fi: %s', async ([rules, wifiOnly]) => {
-    const { open, starts } = await device({ 'GET /items/film': { series_id: 'show' }, 'GET /offline/rules': rules })
+    const { open, starts } = await device({
+      'GET /items/{item_id}': { series_id: 'show' },
+      'GET /offline/rules': rules,
+    })
     await open()
     expect(starts()).toMatchObject([{ wifiOnly }])
   })

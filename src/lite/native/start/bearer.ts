@@ -1,5 +1,6 @@
 import type { DeviceCodePoll } from '#accounts/records.ts'
 import type { NativeSession } from '#core/platform/platform.ts'
+import { ignore } from '#core/platform/storage/errors.ts'
 import { API } from '../../client.ts'
 
 type Credentials = Awaited<ReturnType<NativeSession['credentials']>>
@@ -22,15 +23,14 @@ export function bearerFetch(
   let pending: Promise<Credentials> | undefined
 
   function ask(rejected?: string): Promise<Credentials> {
-    const asked: Promise<Credentials> = session.credentials(rejected !== undefined, rejected).then(
+    const asked = session.credentials(rejected !== undefined, rejected)
+    asked.then(
       (given) => {
         if (pending === asked) current = given
-        return given
       },
       () => {
         // The network may not be up yet: the next request asks again.
         if (pending === asked) pending = undefined
-        return undefined
       },
     )
     pending = asked
@@ -46,9 +46,11 @@ export function bearerFetch(
 
   async function sendSigned(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
     const asked = pending ?? ask()
+    const answer = await send(input, init, await asked.catch(ignore))
+    if (answer.status !== 401) return answer
+    // While the shell cannot tell, a refusal does not end the sign-in: the request fails as without a network.
     const given = await asked
-    const answer = await send(input, init, given)
-    if (answer.status !== 401 || !given) return answer
+    if (!given) return answer
     // Another request may have met the refusal first; a second renewal would void what that one got.
     const renewed = await (pending && pending !== asked ? pending : ask(given.token))
     return renewed ? send(input, init, renewed) : answer

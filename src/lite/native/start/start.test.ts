@@ -56,6 +56,14 @@ describe('requests', () => {
     expect(sent).toEqual([undefined, 't1'])
   })
 
+  test('fail when the shell cannot renew their token now, which does not end the sign-in', async () => {
+    const { fetch, session } = signed(() => false)
+    await fetch(ME)
+    session.credentials.mockRejectedValue(new Error('no network'))
+    await expect(fetch(ME)).rejects.toThrow('no network')
+    await expect(fetch(ME)).rejects.toThrow('no network')
+  })
+
   test('take the tokens of an approved code only once the shell has them', async () => {
     const poll = `${ROOT}/api/v1/auth/device/poll`
     const approved = { status: 'approved', sign_in: { tokens: { access_token: 'new', image_grant: 'grant' } } }
