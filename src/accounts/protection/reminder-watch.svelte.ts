@@ -5,7 +5,7 @@ import { session } from '#core/app/session.svelte.ts'
 import { device } from '#core/tv/device.ts'
 import { reminderDue } from './reminder.ts'
 
-/** Screens that keep their scroll position, and the account screen itself, go without a banner. */
+/** Screens that keep their scroll position or have a frame of their own, and the account screen itself, go without a banner. */
 const withoutBanner = ['account', 'libraryFilms', 'librarySeries', 'libraryMusic', 'collections']
 
 /** Shows the banner at the top of suitable screens while it is due; answers the stop. */
@@ -13,7 +13,7 @@ export function mountProtectionReminder(): () => void {
   if (device.tv) return () => {}
   return $effect.root(() => {
     const eligible = $derived(
-      profileState.administers && router.route.chrome !== 'full' && !withoutBanner.includes(router.route.id),
+      profileState.administers && !router.route.chrome && !withoutBanner.includes(router.route.id),
     )
     $effect(() => {
       const { account } = session

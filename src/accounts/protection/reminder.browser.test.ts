@@ -3,7 +3,9 @@ import { page } from 'vitest/browser'
 import { router } from '#core/app/router.svelte.ts'
 import type { Account } from '#core/app/session.svelte.ts'
 import { hints } from '#core/hints/hints.svelte.ts'
+import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, type Sent } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { watchAs } from '#core/testing/viewer.ts'
 import { markReminderShown, reminderDue } from './reminder.ts'
 import { mountProtectionReminder } from './reminder-watch.svelte.ts'
@@ -57,6 +59,32 @@ test('an unprotected administrator sees it once, and only on screens that take i
   watchAs(account('one'))
   await expect.element(text).not.toBeInTheDocument()
   expect(readings(sent)).toBe(1)
+})
+
+test('it moves nothing: it lies over Home, and waits for the next screen where it comes late', async () => {
+  answerApi({ 'GET /me/security': { signin_code: false, proofs: ['password'] } })
+  const top = () => page.getByText('Screen').element().getBoundingClientRect().top
+  const before = top()
+  watchAs(account('four'))
+  stop = mountProtectionReminder()
+  await expect.element(text).toBeVisible()
+  expect(top()).toBe(before)
+  stop()
+
+  const known = deferred<void>()
+  const asked = vi.spyOn(hints, 'ensure').mockReturnValue(known.promise)
+  router.go('/friends')
+  watchAs(account('five'))
+  stop = mountProtectionReminder()
+  await expect.poll(() => asked.mock.calls.length).toBe(1)
+  await i18n.ensure('account')
+  known.resolve()
+  await new Promise(requestAnimationFrame)
+  expect(text.query()).toBeNull()
+
+  router.go('/lists')
+  await expect.element(text).toBeVisible()
+  expect(top()).toBeGreaterThan(before)
 })
 
 test('it waits for the tip that would lie on it, and then keeps the next one away', async () => {

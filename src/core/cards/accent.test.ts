@@ -15,13 +15,13 @@ function hashOf(red: number, green: number, blue: number) {
 }
 
 test.each([
-  [[200, 150, 100], 'hsl(30 48% 70%)', 'hsl(30 45% 15%)'],
-  [[128, 128, 128], 'hsl(0 38% 70%)', 'hsl(0 38% 15%)'],
-  [[255, 255, 255], 'hsl(0 38% 70%)', 'hsl(0 38% 15%)'],
-  [[255, 0, 0], 'hsl(0 78% 70%)', 'hsl(0 45% 15%)'],
-  [[255, 0, 128], 'hsl(330 78% 70%)', 'hsl(330 45% 15%)'],
-])('artwork of %j gives %s on %s', ([red = 0, green = 0, blue = 0], acc, wash) => {
-  expect(pageAccent(hashOf(red, green, blue))).toEqual({ acc, wash })
+  [[200, 150, 100], 'hsl(30 48% 70%)', 'hsl(30 45% 15%)', 'hsl(30 45% 13%)'],
+  [[128, 128, 128], 'hsl(0 38% 70%)', 'hsl(0 38% 15%)', 'hsl(0 0% 13%)'],
+  [[255, 255, 255], 'hsl(0 38% 70%)', 'hsl(0 38% 15%)', 'hsl(0 0% 13%)'],
+  [[255, 0, 0], 'hsl(0 78% 70%)', 'hsl(0 45% 15%)', 'hsl(0 45% 13%)'],
+  [[255, 0, 128], 'hsl(330 78% 70%)', 'hsl(330 45% 15%)', 'hsl(330 45% 13%)'],
+])('artwork of %j gives %s on %s or %s', ([red = 0, green = 0, blue = 0], acc, wash, glow) => {
+  expect(pageAccent(hashOf(red, green, blue))).toEqual({ acc, wash, glow })
 })
 
 test('no colours without a placeholder', () => {

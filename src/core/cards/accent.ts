@@ -6,6 +6,8 @@ export interface Accent {
   acc: string
   /** A dark tint for large surfaces. */
   wash: string
+  /** What is left of the artwork once it is softened behind a page. */
+  glow: string
 }
 
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
@@ -22,16 +24,23 @@ export function pageAccent(placeholder: string | undefined): Accent | undefined 
   const hue = Math.round((turn * 60 + 360) % 360)
   const saturation = chroma && (chroma / (1 - Math.abs(max + min - 1))) * 100
   const strength = Math.round(clamp(saturation, 38, 78))
-  return { acc: `hsl(${hue} ${strength}% 70%)`, wash: `hsl(${hue} ${Math.min(45, strength)}% 15%)` }
+  return {
+    acc: `hsl(${hue} ${strength}% 70%)`,
+    wash: `hsl(${hue} ${Math.min(45, strength)}% 15%)`,
+    glow: `hsl(${hue} ${Math.min(45, Math.round(chroma * 140))}% 13%)`,
+  }
 }
 
-let tint: Accent | undefined
+/** Without an accent of its own the page keeps the usual one. */
+type Tint = Pick<Accent, 'wash'> & Partial<Accent>
+
+let tint: Tint | undefined
 
 /** Colours the whole page until the returned function is called; a newer tint stays. */
-export function tintPage(accent: Accent): () => void {
+export function tintPage(accent: Tint): () => void {
   const { style } = document.documentElement
   tint = accent
-  style.setProperty('--acc', accent.acc)
+  style.setProperty('--acc', accent.acc ?? '')
   style.setProperty('--wash', accent.wash)
   return () => {
     if (tint !== accent) return

@@ -97,6 +97,25 @@ describe('a series', () => {
     expect(texts('li .detail')).toEqual(['20m', '20m, stopped at 10m'])
   })
 
+  test.each([0, 60])('lets nothing move to where "More" stands (begun for %i s)', async (position_s) => {
+    const children = deferred<object>()
+    serve({
+      detail: { next_episode_id: 's1e1' },
+      more: {
+        'GET /items/tide/children': () => children.promise,
+        'GET /items/s1/children': { items: [episode(1, 1, { watch: { position_s } })] },
+      },
+    })
+    router.go('/series/tide')
+    const { getByRole } = await render(TitleScreen, { route: router.route })
+    const more = getByRole('button', { name: 'More', exact: true }).first()
+    await expect.element(more).toBeVisible()
+    const { x, y } = more.element().getBoundingClientRect()
+    children.resolve({ items: [season(1)] })
+    await expect.element(getByRole('link', { name: /1×01$/ })).toBeVisible()
+    expect(more.element().getBoundingClientRect()).toMatchObject({ x, y })
+  })
+
   test('keeps its episodes and its thread in place while it is read again, and when that fails', async () => {
     const begun = (position_s: number) => episode(1, 1, { watch: { position_s, duration_s: 1200 } })
     const thread = [{ from_s: 0, to_s: 600, device: 'Phone' }]
