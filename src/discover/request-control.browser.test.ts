@@ -172,6 +172,21 @@ test('the page is asked to read a title that has arrived a few times, and one th
   expect(control.onstale).toHaveBeenCalledTimes(5)
 })
 
+test('what a grown-up may request is not offered to the child after them, however late the answer', async () => {
+  const late = deferred<RequestAccess>()
+  const answers: Record<string, object> = { 'GET /requests/access': () => late.promise }
+  answerApi(answers)
+  watchAs({}, { id: 'anna' })
+  const first = requestAccess.load()
+  watchAs({}, { id: 'mia', kids: true })
+  const childs = { ...access, manage: false, available: {} }
+  answers['GET /requests/access'] = childs
+  const second = requestAccess.load()
+  late.resolve(access)
+  await Promise.all([first, second])
+  expect(requestAccess.value).toEqual(childs)
+})
+
 describe('the sheet of an album', () => {
   const album = { ref: 'mb:album:1', name: 'Tides', artist: 'North Pier', year: 2013 }
   const without = { 'GET /requests/access': { ...access, available: { ...access.available, album: false } } }

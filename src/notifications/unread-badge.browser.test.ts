@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { unreadBadge } from './unread-badge.svelte.ts'
 
 const COUNT = 'GET /me/notifications/unread-count'
@@ -33,6 +34,16 @@ it('a sign-out where there is no bell leaves nothing for the next account', asyn
   stop()
   session.anonymous()
   expect(unreadBadge.count).toBe(0)
+})
+
+it('another profile has its own count at once', async () => {
+  const counts = [4, 1]
+  answerApi({ [COUNT]: () => ({ unread_count: counts.shift() }) })
+  watchAs({}, { id: 'anna' })
+  follow()
+  await expect.poll(() => unreadBadge.count).toBe(4)
+  watchAs({}, { id: 'ben' })
+  await expect.poll(() => unreadBadge.count).toBe(1)
 })
 
 it('a read that began before a newer count was known is dropped, and a refusal ends no session', async () => {

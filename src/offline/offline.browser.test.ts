@@ -242,6 +242,18 @@ describe('a download', () => {
     expect(offline.ready).toHaveLength(1)
   })
 
+  test('stays when the list that lacks it was made for somebody else, who has just signed in', async () => {
+    const { offline, halfway, server, answers } = await setUp()
+    const line = await halfway()
+    server.held = []
+    answers['GET /me'] = { id: 'ben', session_id: 'two' }
+    offline.wake()
+    await expect.poll(() => session.account?.id).toBe('ben')
+    line.resolve()
+    await offline.refresh()
+    expect(offline.all).toHaveLength(1)
+  })
+
   test('that is newer than the list survives it, and one deleted since is not brought back by it', async () => {
     const { offline, answers, server, sent, reaches } = await setUp()
     async function withOldList(act: () => Promise<unknown>) {

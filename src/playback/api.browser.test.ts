@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { answerApi } from '#core/testing/api.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { playbackApi } from './api.ts'
 
 test('what must be said when the page is left outlives it', async () => {
@@ -17,5 +19,24 @@ test('what must be said when the page is left outlives it', async () => {
     ['PUT /api/v1/playback/a%2Fb/progress', true],
     ['POST /api/v1/playback/a%2Fb/stop', true],
     ['PUT /api/v1/playback/a%2Fb/progress', false],
+  ])
+})
+
+test('what plays on in a tab whose profile another tab has left is not told as the other one’s', async () => {
+  const sent = answerApi({ 'PUT /playback/salt/progress': undefined, 'POST /playback/salt/stop': undefined })
+  watchAs({}, { id: 'ann' })
+  const place = { session_id: 's', position_s: 60, at: new Date(0).toISOString() }
+  const tell = async () => {
+    const heard = await playbackApi().progress('salt', { ...place, duration_s: 600, paused: false })
+    await playbackApi().stop('salt', place)
+    return heard !== false
+  }
+  expect(await tell()).toBe(true)
+  localStorage.setItem('orvan.offline.profile', '"ben"')
+  expect(await tell()).toBe(false)
+  expect(sent.map(({ call, body }) => [call, 'position_s' in (body as object)])).toEqual([
+    ['PUT /playback/salt/progress', true],
+    ['POST /playback/salt/stop', true],
+    ['POST /playback/salt/stop', false],
   ])
 })

@@ -1,9 +1,10 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { scopeKey } from '#core/app/scope.ts'
+import { onTold } from '#core/app/tabs.ts'
 import { onCloseVideo } from '#core/app/video.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
@@ -48,6 +49,17 @@ test('a switch that the server has accepted holds, and leads where the user want
   await expect.poll(() => router.path).toBe('/library/films')
   expect([closedVideos, profileState.current?.id]).toEqual([1, 'a'])
   expect(scopeKey()).not.toBe(scope)
+})
+
+test('a switch that the server may have made before it failed has the page look who watches', async () => {
+  answerApi({ 'GET /profiles': list([anna]), 'POST /profiles/a/select': refusal(502, 'unavailable') })
+  await render(Who)
+  const look = vi.fn()
+  const stop = onTold(look)
+  await tile('Anna').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  expect(look).toHaveBeenCalledOnce()
+  stop()
 })
 
 test('a PIN that only the server knows of is asked for after its refusal', async () => {

@@ -74,7 +74,7 @@ test.each<[string, (page: Viewer) => void, [string, number]]>([
 ])('a page that opened without the server then learns %s', (_, learn, expected) => {
   ann()
   const page = new Viewer()
-  expect([page.known, page.profile, page.key, page.isGrownUp]).toEqual(['unknown', 'ann', viewer.key, false])
+  expect([page.known, page.account, page.profile, page.isGrownUp]).toEqual(['unknown', 'ann', 'ann', false])
   learn(page)
   expect([page.profile, page.turn]).toEqual(expected)
 })
@@ -101,6 +101,27 @@ test.each<[string, object, object, [string, string, boolean]]>([
   viewer.doubt()
   await profileState.confirm()
   expect([viewer.known, viewer.profile, viewer.isSure]).toEqual(expected)
+})
+
+test('the first profiles of a sign-in that has ended meanwhile are nobody’s', async () => {
+  profileState.set(list([]))
+  session.signedIn(account('ann'))
+  const answer = deferred<ProfileList>()
+  const taken = profileState.take(() => answer.promise)
+  signOut()
+  answer.resolve(list(['ann'], 'ann'))
+  expect([await taken, viewer.known, profileState.items]).toEqual([false, 'signedOut', []])
+})
+
+test('whoever waits until it is sure also waits for a doubt that is raised at the same moment', async () => {
+  ann()
+  const sure: boolean[] = []
+  const waiting = viewer.whenSure().then(() => sure.push(viewer.isSure))
+  viewer.doubt()
+  await new Promise((resolve) => setTimeout(resolve))
+  ann()
+  await waiting
+  expect(sure).toEqual([true])
 })
 
 test('what is kept for somebody is gone with them, and an answer that comes later is dropped', async () => {

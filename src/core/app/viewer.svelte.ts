@@ -54,11 +54,6 @@ export class Viewer {
     return !this.#signIn || accountOf(last) === this.#signIn.account ? last : ''
   }
 
-  /** Names the viewer; the same person has the same key in every tab, and after every sign-in. */
-  get key(): string {
-    return `${this.account ?? ''}/${this.profile}`
-  }
-
   /** May have what a child may not. Somebody who is not known may be one. */
   get isGrownUp(): boolean {
     return this.known === 'account' || this.#profile?.kids === false
@@ -69,9 +64,14 @@ export class Viewer {
     return this.#turn
   }
 
+  /** Another tab has chosen somebody else since, for whom the server would take what is told here. */
+  get isLeftBehind(): boolean {
+    return !!this.#profile && (lastProfile() || this.#profile.id) !== this.#profile.id
+  }
+
   /** All tabs share one sign-in and one choice, and this page may have missed a change of them. */
   get isDoubted(): boolean {
-    return this.#doubted || (!!this.#profile && (lastProfile() || this.#profile.id) !== this.#profile.id)
+    return this.#doubted || this.isLeftBehind
   }
 
   /** Whatever is told to the server now is told in the name of this viewer. */
@@ -80,16 +80,17 @@ export class Viewer {
   }
 
   /** Settles as soon as that is so. */
-  whenSure(): Promise<void> {
-    return new Promise((resolve) => {
-      const look = () => {
-        if (!this.isSure) return
-        stop()
-        resolve()
-      }
-      const stop = this.#words.add(look)
-      look()
-    })
+  async whenSure(): Promise<void> {
+    // Whoever else hears of the same event may raise a doubt.
+    await Promise.resolve()
+    while (!this.isSure) {
+      await new Promise<void>((resolve) => {
+        const stop = this.#words.add(() => {
+          stop()
+          resolve()
+        })
+      })
+    }
   }
 
   /** Called when somebody else watches from here on; answers how to stop. */

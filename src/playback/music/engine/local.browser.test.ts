@@ -1,10 +1,13 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { refusal } from '#core/testing/api.ts'
 import { watchAs } from '#core/testing/viewer.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
 import { musicState } from '../../music-state.svelte.ts'
+import { musicApi } from '../api.ts'
 import { forgetQueue, writeQueue } from '../queue.ts'
 import { queueServer, toneUrl } from '../testing.ts'
 import * as engine from './engine.ts'
@@ -85,6 +88,18 @@ test('with the network back the queue becomes the server’s, and what plays goe
   // Only the next track may have been asked for, to load it ahead.
   const started = server.calls('/start').filter(({ call }) => call !== 'POST /playback/c/start')
   expect([paused.mock.calls.length, element?.paused, started.length]).toEqual([0, false, 0])
+})
+
+test('the queue is not given away before the server has said whose page this is', async () => {
+  const server = await playOffline()
+  const stop = connectivity.onRecovery(() => viewer.doubt())
+  network(true)
+  stop()
+  // What was sent before these has arrived with them.
+  for (const position_s of [1, 2]) await musicApi().patch({ position_s })
+  expect(server.calls('PUT /music/queue')).toEqual([])
+  watchAs()
+  await vi.waitFor(() => expect(musicState.local).toBe(false))
 })
 
 test('a queue that was closed leaves the server’s alone', async () => {
