@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
+import { deferred } from '#core/testing/deferred.ts'
 import { it } from './app.ts'
 import { focusIsOn, press, pressOn } from './remote.ts'
 
@@ -120,6 +121,33 @@ it.for([
   expect(await episode.getAttribute('href')).toContain('s2e03')
   house.control.clearFaults()
 })
+
+it.for([
+  ['series', 'library/series', '/series/', 'a[href*="/play/"]'],
+  ['person', 'film/a-cure-for-echoes', '/discover/person/', 'button'],
+] as const)(
+  'the page of a %s takes the remote back from whoever was too quick for it',
+  async ([, from, path, start], { visit }) => {
+    const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
+    await page.goto(from)
+    const link = page.locator(`main a[href*="${path}"]`).first()
+    await link.waitFor()
+    const [answered, seasons] = [deferred(), deferred()]
+    await page.route(/\/api\/v1\/(items|discover)\//, async (route) => {
+      await (route.request().url().includes('/children') ? seasons : answered).promise
+      await route.continue()
+    })
+    await pressOn(link)
+    await page.waitForURL(`**${path}*`)
+    await page.waitForFunction(() => document.activeElement === document.body)
+    await press(page, 'ArrowDown')
+    await focused(page, 'Search')
+    answered.resolve()
+    await focusIsOn(page.locator('main header button').first())
+    seasons.resolve()
+    await focusIsOn(page.locator(`main header ${start}`).first())
+  },
+)
 
 it('deleting a profile leaves the remote among the others', async ({ visit }) => {
   const page = await visit({ as: 'anna@orvan.test', device: 'tv' })

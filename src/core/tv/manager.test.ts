@@ -311,8 +311,17 @@ test.each([
   manager.focusItem('card')
   remove()
   manager.startScreen()
+  manager.focusGroup('main')
   expect(go(direction)).toBe('nav:home')
   expect(manager.goneOn).toBe(counts)
+  // The screen still takes the focus of whoever was only too quick, and from there they go on.
+  expect(manager.awaited).toBe(counts ? undefined : 'main')
+  if (counts) return
+  add('play', rect(200, 0))
+  add('more', rect(350, 0))
+  manager.focusGroup('main')
+  go('right')
+  expect([manager.current?.id, manager.goneOn]).toEqual(['more', true])
 })
 
 describe('an open sheet', () => {

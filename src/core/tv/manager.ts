@@ -117,7 +117,7 @@ export class FocusManager {
     return trap === undefined || current?.group === trap ? current : undefined
   }
 
-  /** The group that was to take the focus when it had nothing yet; the next focus ends the wait. */
+  /** The group that was to take the focus when it had nothing yet; whoever goes elsewhere on purpose ends the wait. */
   get awaited(): string | undefined {
     return this.#awaited
   }
@@ -175,6 +175,8 @@ export class FocusManager {
       this.#awaited = group
       return false
     }
+    // What was pressed before there was anything is over: from here on the arrows lead somewhere.
+    if (group === this.#awaited) this.#gone = undefined
     this.focusItem(item.id)
     if (!usable) this.#makeshiftId = item.id
     return true
@@ -210,7 +212,10 @@ export class FocusManager {
     if (!target) return false
     // Who presses on before there is anything to go through has chosen nothing; Left leads out of the screen on purpose.
     this.#gone ??= this.reachable || direction === 'left' ? 'on' : 'astray'
-    return this.focusItem(target.id)
+    const awaited = this.#gone === 'astray' ? this.#awaited : undefined
+    const moved = this.focusItem(target.id)
+    this.#awaited = awaited
+    return moved
   }
 
   /** Where an arrow leads. */
