@@ -57,6 +57,7 @@ beforeEach(() => {
 })
 
 afterEach(async () => {
+  vi.useRealTimers()
   for (const manager of managers.splice(0)) manager.close()
   dispatchEvent(new Event('online'))
   await wipeStorage()
@@ -550,6 +551,21 @@ describe('what was watched', () => {
     dispatchEvent(new Event('online'))
     await expect.poll(() => offline.waiting).toBe(1)
     expect(bodies<OfflineSyncRequest>(sent, 'POST /offline/sync').at(-1)?.ops).toMatchObject([{ item_id: 'two' }])
+  })
+
+  test('is told again while a proxy answers for the server, as nothing tells when that is back', async () => {
+    const { offline, answers, sent } = await setUp()
+    const takes = answers['POST /offline/sync']
+    answers['POST /offline/sync'] = () => new Response('Bad Gateway', { status: 502 })
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const later = async () => {
+      await vi.advanceTimersByTimeAsync(1000)
+      return [count(sent, 'POST /offline/sync'), offline.waiting]
+    }
+    offline.queue({ kind: 'watched', itemId: 'one' })
+    await expect.poll(later).toEqual([1, 1])
+    answers['POST /offline/sync'] = takes
+    await expect.poll(later).toEqual([expect.any(Number), 0])
   })
 
   test('is answered for the profile that asked, never for the one chosen meanwhile', async () => {

@@ -166,9 +166,8 @@ export class OfflineManager {
     this.#engine?.watching.played(itemId, positionS, durationS)
   }
 
-  /** Keeps what the server has to hear for later; only an available store can. */
-  queue(operation: WatchOperation): void {
-    const { profileId } = this
+  /** Keeps what the server has to hear for later, in the name of who did it; only an available store can. */
+  queue(operation: WatchOperation, profileId = this.profileId): void {
     // Without a profile there is nobody to tell it for, and it would wait for ever.
     if (profileId) logRejection(this.#started().then((engine) => engine?.watching.queue(profileId, operation)))
   }

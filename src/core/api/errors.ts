@@ -60,3 +60,7 @@ export const networkError = (cause?: unknown, requestId?: string) =>
 /** True for an `ApiError` with one of the codes. */
 export const hasCode = (error: unknown, ...codes: string[]): error is ApiError =>
   error instanceof ApiError && codes.includes(error.code)
+
+/** The server has not heard the request: no answer came, a proxy gave one for it, or it is being updated. */
+export const isUnheard = (error: unknown): error is ApiError =>
+  hasCode(error, 'network', 'unexpected_response', 'updating')

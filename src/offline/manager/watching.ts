@@ -1,3 +1,4 @@
+import { isUnheard } from '#core/api/errors.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { withDeadline } from '#core/plain/deadline.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
@@ -15,6 +16,7 @@ import { background } from './server.ts'
 import { Timer } from './tools.ts'
 
 const SYNC_DELAY_MS = 1500
+const SYNC_RETRY_MS = 15_000
 const MOST_PASSES = 20
 const WATCHED_SHARE = 0.9
 /** What is on this device does not wait long for the server. */
@@ -77,8 +79,9 @@ export class Watching {
     logRejection(deletions.sendDeletes())
     try {
       for (let pass = 0; pass < MOST_PASSES; pass++) if (!(await this.#pass(profileId, pass === 0))) break
-    } catch {
-      // What the server has not taken stays for the next time.
+    } catch (error) {
+      // What the server has not taken stays for the next time. Nothing tells when one behind a proxy is back.
+      if (isUnheard(error)) this.syncTimer.set(SYNC_RETRY_MS)
     }
     await stock.refresh()
   }

@@ -1,25 +1,29 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { networkError } from '#core/api/errors.ts'
-import type { DownloadRecord, LocalPlayback } from '#offline/records.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import type { DownloadRecord, LocalPlayback, WatchOperation } from '#offline/records.ts'
 import { downloadRecord } from '#offline/testing.ts'
 import type { PlaybackApi } from '../engine/plan.ts'
-import { aPlan } from '../engine/testing.ts'
+import { aPlan, refused } from '../engine/testing.ts'
 import { localPlanApi } from './local-plans.ts'
 
 const device = { video_codecs: [], audio_codecs: [], containers: [] }
 const at = '2026-01-01T00:00:00Z'
 
-/** A device with or without a copy of the film, and a server that may be out of reach. */
-function setUp(download?: Partial<DownloadRecord>, reachable = true) {
+afterEach(() => void vi.useRealTimers())
+
+/** A device with or without a copy of the film, and a server that may not hear. */
+function setUp(download?: Partial<DownloadRecord>, failure?: Error) {
   const log: unknown[] = []
+  const viewer = { known: 'profile' as const, profile: 'ann', isDoubted: false }
   const server = (name: string) => async () => {
     log.push(`server ${name}`)
-    if (!reachable) throw networkError()
+    if (failure) throw failure
   }
   const remote: PlaybackApi = {
     start: async () => aPlan({ session_id: 'streamed' }),
     progress: server('progress'),
-    stop: server('stop'),
+    stop: async (_item, body) => void log.push(body),
     remember: server('remember'),
   }
   const copy: LocalPlayback | undefined = download && {
@@ -28,12 +32,14 @@ function setUp(download?: Partial<DownloadRecord>, reachable = true) {
     subtitleUrls: new Map([[3, 'blob:text']]),
     release: () => void log.push('release'),
   }
-  const api = localPlanApi(remote, async () => ({
-    local: async () => copy,
-    played: (_item, position) => void log.push(`played ${position}`),
-    queue: (operation) => void log.push(operation),
-  }))
-  return { api, log }
+  const found = { copy: Promise.resolve(copy) }
+  const downloads = {
+    local: () => found.copy,
+    played: (_item: string, position: number) => void log.push(`played ${position}`),
+    queue: (operation: WatchOperation, profileId: string) => void log.push({ ...operation, profileId }),
+  }
+  const api = localPlanApi(remote, async () => downloads, viewer)
+  return { api, log, viewer, found, copy }
 }
 
 const report = (session_id: string, more = {}) => ({
@@ -70,8 +76,12 @@ test('a watched copy starts over and without subtitles, unless a place and some 
   expect([start_s, ...subtitle_tracks.map(({ selected }) => selected)]).toEqual([7, false, true])
 })
 
-test('what the server did not hear is kept for later, but never what was watched privately', async () => {
-  const { api, log } = setUp(undefined, false)
+test.each([
+  ['it cannot be reached', networkError()],
+  ['a proxy answers for it', refused(502, 'unexpected_response')],
+  ['it is being updated', refused(503, 'updating')],
+])('what the server did not hear as %s is kept, but never what was watched privately', async (_, failure) => {
+  const { api, log } = setUp(undefined, failure)
   await api.start('film', { device })
   expect(await api.progress('film', report('streamed'))).toBe(false)
   expect(await api.progress('film', report('streamed', { private: true }))).toBe(false)
@@ -81,4 +91,38 @@ test('what the server did not hear is kept for later, but never what was watched
   const { session_id } = await stored.api.start('film', { device })
   await stored.api.progress('film', report(session_id, { private: true }))
   expect(stored.log).toEqual(['played 50'])
+})
+
+test('a refusal is not kept: the server would say it again', async () => {
+  const { api, log } = setUp(undefined, refused(403, 'forbidden'))
+  await expect(api.progress('film', report('streamed'))).rejects.toThrow('forbidden')
+  expect(log).toEqual(['server progress'])
+})
+
+test('what was watched is told in the name of who watched it', async () => {
+  const { api, log, viewer } = setUp(undefined, networkError())
+  const lost = api.progress('film', report('streamed'))
+  viewer.profile = 'kid'
+  await lost
+  expect(log).toEqual(['server progress', expect.objectContaining({ profileId: 'ann' })])
+
+  // Another tab may have chosen another profile: the server would take the report for theirs.
+  log.length = 0
+  viewer.isDoubted = true
+  expect(await api.progress('film', report('streamed'))).toBe(false)
+  await api.stop('film', { session_id: 'streamed', position_s: 50, at })
+  expect(log).toEqual([expect.objectContaining({ profileId: 'kid' }), { session_id: 'streamed' }])
+})
+
+test('a film does not wait for a store that stays silent, and gives back a copy that comes late', async () => {
+  vi.useFakeTimers()
+  const { api, log, found, copy } = setUp({})
+  const late = deferred<LocalPlayback | undefined>()
+  found.copy = late.promise
+  const plan = api.start('film', { device })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await plan).toMatchObject({ session_id: 'streamed' })
+  late.resolve(copy)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(log).toEqual(['release'])
 })

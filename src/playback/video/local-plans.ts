@@ -1,16 +1,20 @@
-import { hasCode } from '#core/api/errors.ts'
+import { isUnheard } from '#core/api/errors.ts'
+import type { Viewer } from '#core/app/viewer.svelte.ts'
+import { withDeadline } from '#core/plain/deadline.ts'
 import { randomId } from '#core/plain/random-id.ts'
 import type { DownloadRecord, LocalPlayback, WatchOperation } from '#offline/records.ts'
 import type { PlaybackApi } from '../engine/plan.ts'
 import type { PlanSubtitleTrack, PlaybackPlan, PlaybackProgress, PlaybackStartRequest } from '../records.ts'
 
 const YEAR_S = 31_536_000
+/** A database can be silent for ever. */
+const STORE_MS = 5000
 
 /** What playing needs of the downloads on this device. */
 export interface Downloads {
   local(itemId: string): Promise<LocalPlayback | undefined>
   played(itemId: string, positionS: number, durationS: number): void
-  queue(operation: WatchOperation): void
+  queue(operation: WatchOperation, profileId: string): void
 }
 
 export interface LocalPlanApi extends PlaybackApi {
@@ -56,7 +60,11 @@ function planOf(
 }
 
 /** Plays what is stored on the device from there, and everything else as the server plans it. */
-export function localPlanApi(remote: PlaybackApi, downloads: () => Promise<Downloads>): LocalPlanApi {
+export function localPlanApi(
+  remote: PlaybackApi,
+  downloads: () => Promise<Downloads>,
+  viewer: Pick<Viewer, 'known' | 'profile' | 'isDoubted'>,
+): LocalPlanApi {
   let used: { copy: LocalPlayback; session: string } | undefined
 
   const release = () => {
@@ -64,20 +72,33 @@ export function localPlanApi(remote: PlaybackApi, downloads: () => Promise<Downl
     used = undefined
   }
 
+  /** A copy that is found too late is given back. */
+  async function findCopy(itemId: string): Promise<LocalPlayback | undefined> {
+    const found = downloads().then((manager) => manager.local(itemId))
+    try {
+      return await withDeadline(() => found, STORE_MS)
+    } catch {
+      found.then((copy) => copy?.release()).catch(() => {})
+      return
+    }
+  }
+
   /** The server hears of it later. It could not be told that this was private, so then it does not hear at all. */
-  async function keep(itemId: string, { session_id, position_s, duration_s, at, private: hidden }: PlaybackProgress) {
-    if (hidden) return
+  async function keep(itemId: string, report: PlaybackProgress, profile: string) {
+    const { session_id, position_s, duration_s, at } = report
+    if (report.private) return
     const durationS = duration_s || undefined
     const manager = await downloads()
-    manager.queue({ kind: 'progress', itemId, sessionId: session_id, positionS: position_s, durationS, at })
+    manager.queue({ kind: 'progress', itemId, sessionId: session_id, positionS: position_s, durationS, at }, profile)
   }
+
+  /** Another tab may have chosen another profile, and the server would take a report for theirs. */
+  const isMistakable = () => viewer.known === 'profile' && viewer.isDoubted
 
   return {
     async start(itemId, request) {
       release()
-      const copy = await downloads()
-        .then((manager) => manager.local(itemId))
-        .catch(() => undefined)
+      const copy = await findCopy(itemId)
       if (!copy) return remote.start(itemId, request)
       const plan = planOf(itemId, copy, request)
       release()
@@ -85,22 +106,26 @@ export function localPlanApi(remote: PlaybackApi, downloads: () => Promise<Downl
       return plan
     },
     async progress(itemId, body, keepalive) {
+      const { profile } = viewer
       if (used?.session === body.session_id) {
         const manager = await downloads()
         manager.played(itemId, body.position_s, body.duration_s)
-        return keep(itemId, body)
+        return keep(itemId, body, profile)
       }
       try {
-        return await remote.progress(itemId, body, keepalive)
+        if (!isMistakable()) return await remote.progress(itemId, body, keepalive)
       } catch (error) {
-        if (!hasCode(error, 'network')) throw error
-        await keep(itemId, body)
-        return false
+        if (!isUnheard(error)) throw error
       }
+      await keep(itemId, body, profile)
+      return false
     },
     async stop(itemId, body, keepalive) {
       if (used?.session === body.session_id) release()
-      else if (!body.session_id.startsWith('local-')) return remote.stop(itemId, body, keepalive)
+      else if (!body.session_id.startsWith('local-')) {
+        const { session_id } = body
+        return remote.stop(itemId, isMistakable() ? { session_id } : body, keepalive)
+      }
       return
     },
     async remember(itemId, tracks) {

@@ -1,5 +1,6 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { serverBase } from '#core/app/server.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { browserMediaProbe } from '#core/media/browser-probe.ts'
 import { probeMediaCaps } from '#core/media/capabilities.ts'
 import { fetchServerText, probeMediaStatus } from '#core/media/server-media.ts'
@@ -58,7 +59,7 @@ export interface VideoPlayer {
 
 /** Plays one title on the page's video element, from this device or from the server. */
 export function createVideoPlayer(element: HTMLVideoElement): VideoPlayer {
-  const plans = localPlanApi(playbackApi(), loadDownloads)
+  const plans = localPlanApi(playbackApi(), loadDownloads, viewer)
   const probeStatus = (address: string) => (plans.owns(address) ? storedStatus(address) : probeMediaStatus(address))
   const media = new MediaAdapter(element, playbackPolicy(), probeStatus)
   media.subscribe((event) => {
