@@ -19,6 +19,10 @@ const playsPast = (page: Page, seconds: number) =>
     return video && !video.paused && video.readyState > 2 && video.currentTime > wanted
   }, seconds)
 
+const isPaused = (page: Page) => page.locator('video').evaluate((video) => (video as HTMLVideoElement).paused)
+
+const timeOf = (page: Page) => page.locator('video').evaluate((video) => (video as HTMLVideoElement).currentTime)
+
 const lastStop = (house: House) => house.control.playbackLog().findLast(({ kind }) => kind === 'stop')
 
 it('a film goes on while one browses, and after a reload', async ({ house, visit }) => {
@@ -54,7 +58,7 @@ it('a film goes on while one browses, and after a reload', async ({ house, visit
   await expect.poll(() => page.locator('video').count()).toBe(0)
 })
 
-it('the browser’s own reload neither winds a film back nor makes it public', async ({ house, visit }) => {
+it('the browser’s own reload neither winds a film back nor starts it or makes it public', async ({ visit }) => {
   const page = await viewer(visit)
   const started = page.context().waitForEvent('serviceworker')
   await page.goto(`play/${FILM}?t=0`)
@@ -78,10 +82,45 @@ it('the browser’s own reload neither winds a film back nor makes it public', a
   expect(calls).toEqual(['/media/manifest.webmanifest'])
 
   await page.reload()
-  await playsPast(page, 1000)
-  await expect.poll(() => lastStop(house)?.body).toMatchObject({ position_s: expect.closeTo(3500, -3) })
-  await page.keyboard.press('k')
+  await expect.poll(() => timeOf(page)).toBeGreaterThan(1000)
+  expect(await isPaused(page)).toBe(true)
+  const { watch } = await (await page.request.get(`api/v1/items/${FILM}`)).json()
+  expect(watch.position_s).toBeCloseTo(3500, -3)
   await page.locator('.player').getByText('Private', { exact: true }).waitFor()
+})
+
+it('a film in the mini player waits while another screen takes the whole page', async ({ visit }) => {
+  const page = await viewer(visit)
+  await page.goto(`play/${FILM}?t=100`)
+  await playsPast(page, 100)
+  await page.keyboard.press('k')
+  await page.getByRole('button', { name: 'Minimise the player' }).click()
+  const mini = page.getByRole('region', { name: 'Mini player' })
+  await mini.getByRole('button', { name: 'Play', exact: true }).click()
+  await playsPast(page, 100)
+  await page.getByRole('button', { name: /^Profile menu/ }).click()
+  await page.getByRole('button', { name: 'Switch profile' }).click()
+  await page.waitForURL('**/who')
+  await expect.poll(() => isPaused(page)).toBe(true)
+  await page.goBack()
+  await mini.getByRole('button', { name: 'Play', exact: true }).waitFor()
+})
+
+it('a film goes on where another device has come to, also in the tab that played it before', async ({ visit }) => {
+  const page = await viewer(visit)
+  await page.goto(`play/${FILM}?t=100`)
+  await playsPast(page, 100)
+  await page.goto('home')
+  const other = await viewer(visit)
+  await other.goto(`play/${FILM}?t=3000`)
+  await playsPast(other, 3000)
+  await other.keyboard.press('k')
+  await other.getByRole('button', { name: 'Close the player' }).click()
+  await other.waitForURL('**/home')
+  await page.goto(`film/${FILM}`)
+  await page.getByRole('link', { name: /^Continue from 5\d:/ }).click()
+  await playsPast(page, 100)
+  expect(await timeOf(page)).toBeGreaterThan(3000)
 })
 
 it('an episode leads to the next one', async ({ house, visit }) => {
@@ -122,6 +161,11 @@ it('a remote steers the player', async ({ house, visit }) => {
   await playsPast(page, 120)
   await page.getByRole('button', { name: 'Skip intro' }).waitFor()
   expect(await lastReached()).toBe('Position')
+  // There OK pauses, and plays on.
+  await press(page, 'Enter')
+  await expect.poll(() => isPaused(page)).toBe(true)
+  await press(page, 'Enter')
+  await expect.poll(() => isPaused(page)).toBe(false)
 
   await page.locator('.player.idle').waitFor()
   await press(page, 'ArrowUp', 'Enter')
@@ -135,5 +179,5 @@ it('a remote steers the player', async ({ house, visit }) => {
   await focusIsOn(play)
   await press(page, 'Escape')
   await page.waitForURL('**/home')
-  expect(await page.locator('video').evaluate((video) => (video as HTMLVideoElement).paused)).toBe(true)
+  expect(await isPaused(page)).toBe(true)
 })

@@ -20,5 +20,5 @@ async function restoreMini(saved: Exclude<PlaybackReloadRecord, { kind: 'music' 
   // Somebody was quicker.
   if (router.path !== path || router.route.chrome === 'full' || openVideo.itemId) return
   host.place('mini')
-  host.open(saved.itemId, saved.position, { private: saved.private })
+  host.open(saved.itemId, saved.position, { private: saved.private, autoplay: saved.playing })
 }

@@ -18,6 +18,7 @@ class Router {
   #search = $state(location.search)
   #query = $derived(new URLSearchParams(this.#search))
   #match = $derived(matchRoute(this.#path))
+  #landing = location.pathname
 
   #leaving = new Listeners()
   /** The history led here, not a link. */
@@ -31,6 +32,11 @@ class Router {
       this.returning = true
       this.#read()
     })
+  }
+
+  /** The path that the browser has loaded; the sign-in or the picker may have led elsewhere since, and lead back. */
+  get landing(): string {
+    return this.#landing
   }
 
   /** Called before the address changes, while the screen still stands as it was left. */

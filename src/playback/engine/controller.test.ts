@@ -206,6 +206,27 @@ describe('reports', () => {
     ])
   })
 
+  test('a jump is told a second later, and once for a key that is held', async () => {
+    const { controller, media, sent } = await setUp([{}])
+    media.run(100)
+    controller.pause()
+    sent.length = 0
+    for (let presses = 0; presses < 20; presses++) {
+      controller.skip(10)
+      await pass(0.1)
+    }
+    expect(sent).toEqual([])
+    await pass(1)
+    controller.play()
+    controller.seek(900)
+    await pass(1)
+    const told = sent.map(([call, { position_s, paused }]) => [call, position_s, paused])
+    expect(told).toEqual([
+      ['progress', 300, true],
+      ['progress', 900, false],
+    ])
+  })
+
   test('a plan that comes too late is given back', async () => {
     const answer = deferred<Partial<PlaybackPlan>>()
     const { controller, media, sent } = await setUp([answer.promise])
@@ -225,10 +246,20 @@ describe('reports', () => {
       ['progress', true],
       ['stop', true],
     ])
-    controller.restore()
+    void controller.restore()
     await pass(0)
     media.emit('loaded')
     expect([media.loads[1]?.startS, media.paused, show().status]).toEqual([100, true, 'paused'])
+  })
+
+  test('a page that is put aside keeps a place that the server has not heard of', async () => {
+    const { controller, media, starts, state } = await setUp([{}])
+    media.run(100)
+    state.heard = false
+    controller.suspend()
+    void controller.restore()
+    await pass(0)
+    expect(starts[1]?.start_s).toBe(100)
   })
 })
 

@@ -14,6 +14,8 @@ import { Tracks } from './tracks.ts'
 
 const TICK_MS = 1000
 const MAX_TIMER_MS = 86_400_000
+/** Whoever looks for a scene jumps more than once. */
+const JUMPED_MS = 1000
 /** Media that stands still has not reached the next line when its time comes. */
 const CUE_MS = 20
 /** A larger advance between two time events is a jump. */
@@ -45,9 +47,12 @@ export class PlaybackController {
   #generation = 0
   #renewal: ReturnType<typeof setTimeout> | undefined
   #cue: ReturnType<typeof setTimeout> | undefined
+  #jumped: ReturnType<typeof setTimeout> | undefined
   /** The plan is to be renewed as soon as that interrupts nothing. */
   #stale = false
   #suspended = false
+  /** Settles when the server has heard where the page was put aside. */
+  #aside: Promise<void> | undefined
   #closed = false
   #error: PlaybackSnapshot['error']
 
@@ -123,6 +128,8 @@ export class PlaybackController {
     this.#place.opened(options.startS)
     this.#reports = new Reports(this.#env.api, itemId, this.#log)
     this.#reports.setPrivate(options.private === true)
+    // To open a title is not to watch it.
+    if (options.startS !== undefined) this.#reports.place.known(options.startS)
 
     const tick = setInterval(() => this.#tick(), TICK_MS)
     const progress = setInterval(() => {
@@ -135,6 +142,7 @@ export class PlaybackController {
       () => clearInterval(progress),
       () => clearTimeout(this.#renewal),
       () => clearTimeout(this.#cue),
+      () => clearTimeout(this.#jumped),
     ]
 
     try {
@@ -166,14 +174,19 @@ export class PlaybackController {
     this.#suspended = true
     this.#wantPlay = false
     this.#media.pause()
-    void this.#endSession()
+    clearTimeout(this.#jumped)
+    this.#aside = this.#endSession()
     this.#emit()
   }
 
-  restore(): void {
+  /** Goes on where another device has come to, unless the server has yet to hear of this one. */
+  async restore(): Promise<void> {
     if (!this.#suspended) return
     this.#suspended = false
-    void this.#replan('restore')
+    await this.#aside
+    if (this.#suspended) return
+    if (this.#reports?.place.has(this.#place.now)) this.#place.leftToServer()
+    await this.#replan('restore')
   }
 
   subscribe(listener: (snapshot: PlaybackSnapshot) => void): () => void {
@@ -188,6 +201,7 @@ export class PlaybackController {
       status: this.#status(),
       position,
       startKnown: this.#place.startKnown,
+      wantsPlay: this.#wantPlay,
       duration: this.#duration(),
       played: this.#played,
       buffered: this.#media.buffered(),
@@ -239,6 +253,8 @@ export class PlaybackController {
     const { switching } = this.#place
     const target = this.#place.sought(seconds, this.#duration(), switching || this.#stale)
     this.#stepper?.reset()
+    clearTimeout(this.#jumped)
+    this.#jumped = setTimeout(() => this.#report(), JUMPED_MS)
     // Seeking on and on, as with a held key, is no stall.
     this.#recovery.watch(false)
     if (this.#mediaState === 'ended') this.#mediaState = this.#wantPlay ? 'buffering' : 'paused'
@@ -326,6 +342,7 @@ export class PlaybackController {
     const old = this.#plan
     const generation = ++this.#generation
     const from = this.#place.planAsked()
+    const { startKnown } = this.#place
     this.#stale = false
     this.#recovery.cancelRetry()
     this.#emit()
@@ -336,7 +353,7 @@ export class PlaybackController {
     const measured = this.#loaded ? this.#media.bandwidthEstimate() : undefined
     const request = startRequest({
       caps: this.#caps,
-      startS: this.#place.startKnown ? from : undefined,
+      startS: startKnown ? from : undefined,
       versionId: this.#version,
       deviceName: this.#env.deviceName,
       bandwidthBps: measured ?? this.#env.bandwidthHint?.(),
@@ -359,6 +376,7 @@ export class PlaybackController {
       this.#reports?.discard(plan)
       return
     }
+    if (!startKnown) this.#reports?.place.known(plan.start_s || from)
     const startS = this.#place.planArrived(plan.start_s, this.#duration(plan), otherVersion)
     await this.#apply(plan, startS, step)
   }

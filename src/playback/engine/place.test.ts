@@ -3,7 +3,7 @@ import { Place } from './place.ts'
 
 type PlanHappening = 'planAsked' | 'planArrived' | 'planFailed'
 type MediaHappening = 'hold' | 'jumped' | 'mediaCame' | 'mediaRestarted' | 'mediaFound'
-type Happening = 'sought' | PlanHappening | MediaHappening
+type Happening = 'sought' | 'leftToServer' | PlanHappening | MediaHappening
 /** A number is where the media has got to by itself. */
 type Step = number | { [Name in Happening]: [Name, ...Parameters<Place[Name]>] }[Happening]
 
@@ -65,6 +65,18 @@ test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
     100,
   ],
   ['it jumps over a hole, and hardly moves there', [['jumped', 110], 110.05], false, 110.05],
+  [
+    'the server says where it stands now',
+    [['leftToServer'], ['planAsked'], ['planArrived', 3000, 3600, false]],
+    3000,
+    3000,
+  ],
+  [
+    'the server has no place for what is watched',
+    [['leftToServer'], ['planAsked'], ['planArrived', 0, 3600, false]],
+    100,
+    100,
+  ],
   ['a seek first needs a new plan', [['sought', 50, 3600, true], ['planAsked'], 104], true, 50],
 ])('%s', (_what, steps, answer, now) => {
   const media = { position: 0 }

@@ -45,6 +45,12 @@ export class Place {
     this.#skipped = startS === undefined ? 0 : undefined
   }
 
+  /** The server has heard where it stands, and says where another device has come to since. */
+  leftToServer(): void {
+    this.hold()
+    this.#skipped = 0
+  }
+
   /** Only while the start is unknown; later, a skip is a seek from `now`. */
   skipped(delta: number): void {
     if (this.#skipped !== undefined) this.#skipped += delta
@@ -77,7 +83,8 @@ export class Place {
 
   /** Answers where its media is to start. With `elsewhere`, the scene has another place in it than in the old one. */
   planArrived(startS: number, duration: number, elsewhere: boolean): number {
-    if (this.#skipped !== undefined) this.#kept = within(startS + this.#skipped, duration)
+    // A title that is watched has no place at the server, and stays where it is.
+    if (this.#skipped !== undefined) this.#kept = within((startS || this.#kept) + this.#skipped, duration)
     else if (this.#kept === this.#asked) {
       // The old media has played on meanwhile.
       const reached = this.#found && !this.#seekOwed ? Math.max(this.#kept, this.#media.position) : this.#kept

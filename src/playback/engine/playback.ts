@@ -55,6 +55,8 @@ export interface PlaybackSnapshot {
   position: number
   /** False while the server has yet to say where to start: the position means nothing then. */
   startKnown: boolean
+  /** It plays, or is to as soon as it can. */
+  wantsPlay: boolean
   /** 0 when unknown. */
   duration: number
   /** Seconds that were really played since the opening. */

@@ -1,4 +1,5 @@
 import type { PlaybackPlan, PlaybackProgress } from '../records.ts'
+import { ToldPlace } from '../told-place.ts'
 import type { PlaybackApi } from './plan.ts'
 import type { Log } from './playback.ts'
 
@@ -8,18 +9,15 @@ export interface Progress {
   paused: boolean
 }
 
-/** A picture that is paused may still move a little. */
-const SAME_PLACE_S = 1
-
 /** Tells the server how far an item was played, and when its sessions end. */
 export class Reports {
+  /** Where the server has the title. */
+  readonly place = new ToldPlace()
   #api: PlaybackApi
   #itemId: string
   #log: Log
   #private = false
   #last = ''
-  /** Where the title was paused, once the server has heard of it. */
-  #restsAt = Number.NaN
   #stopped = new Set<string>()
 
   constructor(api: PlaybackApi, itemId: string, log: Log) {
@@ -32,25 +30,18 @@ export class Reports {
   setPrivate(value: boolean): boolean {
     const changed = value !== this.#private
     this.#private = value
-    if (changed) {
-      this.#last = ''
-      this.#restsAt = Number.NaN
-    }
+    if (changed) this.#last = ''
     return changed
   }
 
   /** A report that says nothing new is not sent. */
-  progress(plan: PlaybackPlan, progress: Progress, keepalive = false): void {
+  progress(plan: PlaybackPlan, progress: Progress): void {
     const key = `${plan.session_id} ${progress.position.toFixed(1)} ${progress.paused}`
     if (key === this.#last) return
     this.#last = key
-    this.#restsAt = Number.NaN
-    this.#api
-      .progress(this.#itemId, this.#body(plan, progress), keepalive)
-      .then((heard) => {
-        if (heard !== false && progress.paused && key === this.#last) this.#restsAt = progress.position
-      })
-      .catch((error) => this.#log('progress-failed', { message: String(error) }))
+    const heard = this.#api.progress(this.#itemId, this.#body(plan, progress))
+    void this.place.tell(heard, progress.position)
+    heard.catch((error) => this.#log('progress-failed', { message: String(error) }))
   }
 
   /** The last word about a session; both requests outlive the page. */
@@ -58,14 +49,13 @@ export class Reports {
     const session_id = plan.session_id
     if (this.#stopped.has(session_id)) return
     this.#stopped.add(session_id)
-    // Said again, it would undo a mark given since, and take the title back from where another device has come to.
-    if (Math.abs(progress.position - this.#restsAt) < SAME_PLACE_S) {
+    if (this.place.has(progress.position)) {
       await this.#api.stop(this.#itemId, { session_id }, true).catch(() => {})
       return
     }
     const body = this.#body(plan, { ...progress, paused: true })
     await Promise.allSettled([
-      this.#api.progress(this.#itemId, body, true),
+      this.place.tell(this.#api.progress(this.#itemId, body, true), progress.position),
       this.#api.stop(this.#itemId, { session_id, position_s: body.position_s, at: body.at }, true),
     ])
   }

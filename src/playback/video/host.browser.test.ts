@@ -209,6 +209,9 @@ describe('a reload', () => {
     latest().show({ position: 9 })
     await pass(1)
     expect(takeReloadState(false)).toMatchObject({ ...saved, position: 9 })
+    // Phones pause what nobody sees.
+    latest().show({ position: 9, status: 'paused', wantsPlay: false })
+    expect(takeReloadState(false)).toMatchObject({ position: 9, playing: false })
     hide(true)
     hide(false)
     expect(takeReloadState(false)).toBeUndefined()
@@ -219,23 +222,5 @@ describe('a reload', () => {
     host.open('e1', 5, { private: true })
     dispatchEvent(new PageTransitionEvent('pagehide'))
     expect([host.itemId, takeReloadState(false)]).toEqual(['', expect.objectContaining(saved)])
-  })
-
-  it('forgets what played elsewhere or long ago', () => {
-    const save = () => {
-      host.open('e1')
-      latest().show({ position: 5 })
-      host.saveForReload()
-    }
-    const { href } = location
-    save()
-    history.replaceState(null, '', '/elsewhere')
-    expect(takeReloadState(false)).toBeUndefined()
-    history.replaceState(null, '', href)
-    save()
-    vi.setSystemTime(Date.now() + 1_800_000)
-    expect(takeReloadState(false)).toBeUndefined()
-    save()
-    expect(takeReloadState(false)).toMatchObject({ itemId: 'e1', position: 5 })
   })
 })

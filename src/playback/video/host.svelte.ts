@@ -75,6 +75,8 @@ class VideoHost {
   #storedTitle = $state('')
   /** Where it was opened; absent when that is left to the server. */
   #startS = $state<number>()
+  /** It was opened to play at once. */
+  #autoplay = $state(true)
   next = $state.raw<EpisodeNeighbour>()
   previous = $state.raw<EpisodeNeighbour>()
   placement = $state<'full' | 'mini'>('full')
@@ -89,11 +91,16 @@ class VideoHost {
   readonly episode = $derived(this.item ? this.item.kind === 'episode' : this.#fromEpisode)
   readonly kicker = $derived(this.item?.kind === 'episode' ? episodeKicker(this.item) : '')
   /** Absent until the server has said where to start. */
-  readonly position = $derived(this.snap?.startKnown ? this.snap.position : this.#startS)
+  readonly position = $derived.by(() => {
+    if (!this.snap) return this.#startS
+    return this.snap.startKnown ? this.snap.position : undefined
+  })
   /** Where watching stopped before; absent until the item is read. */
   readonly resumePoint = $derived(this.item && (this.item.watch?.watched ? 0 : (this.item.watch?.position_s ?? 0)))
   /** It plays, or will as soon as it can. */
   readonly playing = $derived(PLAYING.includes(this.snap?.status ?? ''))
+  /** Nobody has paused it, whatever it waits for. */
+  readonly #wantsPlay = $derived(this.snap?.wantsPlay ?? this.#autoplay)
   readonly sessionState: MediaSessionPlaybackState = $derived(
     this.playing ? 'playing' : this.snap?.status === 'paused' ? 'paused' : 'none',
   )
@@ -146,7 +153,7 @@ class VideoHost {
   // Titles
 
   /** Without a start the server says where to begin. A title that is open already just goes on. */
-  open(itemId: string, startS?: number, { private: hidden, choice, autoplay }: OpenVideoOptions = {}): void {
+  open(itemId: string, startS?: number, { private: hidden, choice, autoplay = true }: OpenVideoOptions = {}): void {
     if (car.driving || itemId === this.itemId) return
     const move = this.#move?.to === itemId ? this.#move : undefined
     this.#move = undefined
@@ -158,6 +165,7 @@ class VideoHost {
     this.#player = player
     this.itemId = itemId
     this.#startS = startS
+    this.#autoplay = autoplay
     this.#fromEpisode = move !== undefined
     this.#chain = move?.auto ? this.#chain + 1 : 0
     this.#guarded = move?.suspicious === true
@@ -239,7 +247,7 @@ class VideoHost {
       else this.#endForReload()
     }
     const onShow = ({ persisted }: PageTransitionEvent) => {
-      if (persisted) controller.restore()
+      if (persisted) void controller.restore()
     }
     addEventListener('pagehide', onHide)
     addEventListener('pageshow', onShow)
@@ -249,7 +257,10 @@ class VideoHost {
     const timer = setInterval(() => this.#tick(), 1000)
     this.#undo = [
       controller.subscribe((snap) => {
+        const wanted = this.#wantsPlay
         this.snap = snap
+        // Phones pause what nobody sees.
+        if (document.hidden && wanted !== snap.wantsPlay) keep(this.#forReload())
         this.#syncCard()
       }),
       () => removeEventListener('pagehide', onHide),
@@ -417,7 +428,8 @@ class VideoHost {
 
   #forReload(): VideoPlayback {
     const { itemId, placement, position, private: hidden } = this
-    return { kind: placement === 'mini' ? 'mini' : 'video', itemId, position, private: hidden }
+    const kind = placement === 'mini' ? 'mini' : 'video'
+    return { kind, itemId, position, private: hidden, playing: this.#wantsPlay }
   }
 
   /** Keeps the page's title, the system's media controls and the name of the picture in step. */

@@ -7,6 +7,7 @@ export const aSnapshot = (more: Partial<PlaybackSnapshot> = {}): PlaybackSnapsho
   status: 'playing',
   position: 100,
   startKnown: true,
+  wantsPlay: true,
   duration: 600,
   played: 60,
   buffered: [],

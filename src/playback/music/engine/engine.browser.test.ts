@@ -88,6 +88,17 @@ test('a page that goes with its music paused leaves the queue where another devi
   expect(server.queue.current_id).toBe(idOf('b'))
 })
 
+test('music that has come back paused leaves the queue where another device has come to', async () => {
+  const server = queueServer(['a', 'b'])
+  server.queue.position_s = 20
+  const itemIds = ['a', 'b']
+  await engine.continueQueue({ itemId: 'a', itemIds, sameProfile: true, positionS: 20, paused: true })
+  server.queue.current_id = idOf('b')
+  dispatchEvent(new PageTransitionEvent('pagehide'))
+  await writeQueue({ repeat: 'off' })
+  expect(server.queue.current_id).toBe(idOf('b'))
+})
+
 test('a page that goes says where its music was paused when the queue has not heard of it', async () => {
   let lost = false
   const server = await playAlbum(['a'], {

@@ -8,6 +8,7 @@ import { takeQueue } from './follow.ts'
 import { addLocal, clearLocal, leaveLocal, moveLocal, removeLocal, shuffleLocal } from './local.ts'
 import { halt, releaseSession, start, takeOver } from './player.ts'
 import { preloadSoon } from './preload.ts'
+import { queuePlace } from './reports.ts'
 import { noCommandSince, slots } from './slots.ts'
 
 /* The commands of the music player. */
@@ -162,7 +163,8 @@ export async function continueQueue(sent: QueueContinuation): Promise<void> {
   }
   leaveLocal()
   acceptQueue({ ...queue, current_id: entry.id })
-  if (entry.id !== queue.current_id) void writeQueue({ current_id: entry.id, position_s: positionS })
+  if (entry.id === queue.current_id) queuePlace.known(queue.position_s, entry.id)
+  else void queuePlace.tell(writeQueue({ current_id: entry.id, position_s: positionS }), positionS, entry.id)
   if (paused) musicState.offerBar(true)
   await begin(entry, positionS, !paused)
 }

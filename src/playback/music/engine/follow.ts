@@ -3,6 +3,7 @@ import { acceptQueue, onQueueChange, readQueue } from '../queue.ts'
 import type { MusicQueue, QueueEntry } from '../records.ts'
 import { halt, start } from './player.ts'
 import { preloadSoon } from './preload.ts'
+import { queuePlace } from './reports.ts'
 
 /** Plays what the queue now says, `before` being the entry that was current. */
 export function settle(before: QueueEntry | undefined): void {
@@ -23,6 +24,7 @@ export function takeQueue(queue: MusicQueue): void {
   const stays = engaged && queue.entries.some(({ id }) => id === before?.id)
   acceptQueue(stays ? { ...queue, current_id: before?.id } : queue)
   if (stays) musicState.movedTo(position, duration)
+  else queuePlace.known(0, queue.current_id)
   settle(before)
 }
 

@@ -14,7 +14,7 @@ import { isCutOff, neighbour } from './order.ts'
 import { planTrack, stopSession } from './plans.ts'
 import { preloadSoon } from './preload.ts'
 import { showQuality } from './quality.ts'
-import { report, reportWhenDue } from './reports.ts'
+import { queuePlace, report, reportWhenDue } from './reports.ts'
 import { measureAhead, newCommand, noCommandSince, slots, swapSlots } from './slots.ts'
 import { beginStall, endStall, forgetLowering, lowerWhenStalled } from './stalls.ts'
 import { unlockSound, untilClipLoaded } from './unlock.ts'
@@ -134,7 +134,7 @@ export async function start(entry: QueueEntry, from = 0, play = true): Promise<v
 
 /** Makes an entry the current one, here and on the server. */
 export function goTo(entry: QueueEntry, play: boolean): Promise<void> {
-  void writeQueue({ current_id: entry.id, position_s: 0 })
+  void queuePlace.tell(writeQueue({ current_id: entry.id, position_s: 0 }), 0, entry.id)
   return start(entry, 0, play)
 }
 

@@ -1,4 +1,5 @@
 import { musicState } from '../../music-state.svelte.ts'
+import { ToldPlace } from '../../told-place.ts'
 import { musicApi } from '../api.ts'
 import { writeQueue } from '../queue.ts'
 import { playback } from './plans.ts'
@@ -7,10 +8,8 @@ import { slots } from './slots.ts'
 const INTERVAL_MS = 10_000
 
 let last = 0
-/** Where the music was paused, once the queue has heard of it. */
-let rest: { entryId: string; position: number } | undefined
-/** Music that is paused may still move a little. */
-const SAME_PLACE_S = 1
+/** Where the queue has the music of this page. */
+export const queuePlace = new ToldPlace()
 
 const ignore = () => {}
 
@@ -34,10 +33,8 @@ export function report(playing = false): void {
   last = performance.now()
   musicState.movedTo(position)
   sendProgress(!musicState.playing)
-  rest = undefined
-  void writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing).then((heard) => {
-    if (heard && !musicState.playing) rest = { entryId, position }
-  })
+  const heard = writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
+  void queuePlace.tell(heard, position, entryId)
 }
 
 export function reportWhenDue(now: number): void {
@@ -48,8 +45,7 @@ export function reportWhenDue(now: number): void {
 addEventListener('pagehide', () => {
   const { plan, entryId, position } = slots.current
   if (!plan) return
-  // Said again, it would take the queue back from where another device has come to.
-  const rests = rest?.entryId === entryId && Math.abs(position - rest.position) < SAME_PLACE_S
-  if (!musicState.local && !rests) musicApi().patch({ current_id: entryId, position_s: position }, true).catch(ignore)
+  if (!musicState.local && !queuePlace.has(position, entryId))
+    musicApi().patch({ current_id: entryId, position_s: position }, true).catch(ignore)
   sendProgress(true, true)
 })

@@ -7,7 +7,7 @@ import { hints } from '#core/hints/hints.svelte.ts'
 import { car } from '#core/tv/car.svelte.ts'
 import { device } from '#core/tv/device.ts'
 import { focus } from '#core/tv/focus.ts'
-import { mediaKeyAction } from '#core/tv/keys.ts'
+import { mediaKeyAction, tvKeyAction } from '#core/tv/keys.ts'
 import { playPath } from '#core/ui/text.ts'
 import { musicState } from '../../music-state.svelte.ts'
 import { takeReloadState } from '../../reload.ts'
@@ -23,6 +23,8 @@ const STUCK_MS = 15_000
 const NOTE_MS = 1200
 const UNMUTED_LEVEL = 0.25
 const BUSY = ['loading', 'buffering', 'waiting']
+/** A key that is held down goes on with these; the others it does once. */
+const REPEATABLE: PlayerAction[] = ['back10', 'forward10', 'volumeUp', 'volumeDown']
 
 export type PlayerMenuName = 'quality' | 'tracks'
 
@@ -150,12 +152,12 @@ export class PlayerScreen {
     const saved = takeReloadState(false)
     const interrupted = this.#interrupted
     this.#interrupted = undefined
-    if (saved?.itemId === itemId) host.open(itemId, saved.position, { private: saved.private })
+    const t = router.query.get('t')
+    const start = t === null ? undefined : Number(t) || 0
+    if (saved?.itemId === itemId)
+      host.open(itemId, saved.position ?? start, { private: saved.private, autoplay: saved.playing })
     else if (interrupted?.itemId === itemId) host.open(itemId, undefined, { private: interrupted.private })
-    else {
-      const start = router.query.get('t')
-      host.open(itemId, start === null ? undefined : Number(start) || 0)
-    }
+    else host.open(itemId, start)
   }
 
   // Leaving
@@ -291,14 +293,14 @@ export class PlayerScreen {
     const onSlider = inside(target, '[role="slider"]') !== null
     const presses = (key === ' ' || key === 'Enter') && inside(target, 'button') !== null
     const onButton = presses && (!hidden || !this.#isControl(target))
-    const action = playerKeyAction(event, {
-      seek: !device.tv || ((hidden || onSlider) && !inExtras),
-      volume: input.volumeSlider,
-    })
+    // On the timeline OK has nothing to press.
+    const pauses = device.tv && !hidden && onSlider && tvKeyAction(event) === 'select'
+    const seek = !device.tv || ((hidden || onSlider) && !inExtras)
+    const action = pauses ? 'toggle' : playerKeyAction(event, { seek, volume: input.volumeSlider })
     const forEpisodes = (key === 'P' || key === 'N') && !host.episode
     if (action && !onButton && !forEpisodes) {
       return () => {
-        this.act(action)
+        if (!event.repeat || REPEATABLE.includes(action)) this.act(action)
         if (key === 'ArrowRight' && event.repeat) hints.dismiss('skip_30')
         this.reveal()
         // So that the next press goes on seeking, now that the arrows move the focus.

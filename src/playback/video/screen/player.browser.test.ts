@@ -36,6 +36,7 @@ beforeEach(async () => {
   })
   router.go('/film/film')
   router.go('/play/film?t=90')
+  vi.spyOn(router, 'landing', 'get').mockReturnValue(location.pathname)
 })
 
 afterEach(async () => {
@@ -269,16 +270,17 @@ it('after a drive the film goes on where it was, as privately as before', async 
 })
 
 it.each([
-  ['where it was', { position: 321 }, '?t=90', 321],
-  ['where the server says, if it had not said so yet', { position: 0, startKnown: false }, '', undefined],
-])('after a reload the film goes on as privately as before, %s', async (_name, shown, query, startS) => {
+  ['where it was', { position: 321 }, '?t=90', 321, true],
+  ['where the server says, if it had not said so yet', { position: 0, startKnown: false }, '', undefined, true],
+  ['and paused if it was', { status: 'loading', position: 321, wantsPlay: false } as const, '', 321, false],
+])('after a reload the film goes on as privately as before, %s', async (_name, shown, query, startS, autoplay) => {
   router.go(`/play/film${query}`)
   const screen = await watch(shown)
   host.setPrivate(true)
   host.saveForReload()
   await screen.unmount()
   await watch()
-  expect([players.length, latest().opened?.[1]]).toMatchObject([2, { startS, private: true }])
+  expect([players.length, latest().opened?.[1]]).toMatchObject([2, { startS, private: true, autoplay }])
 })
 
 it('tips come one at a time, though several are due at once', async () => {
