@@ -223,6 +223,19 @@ async function bannerIsPutOff(page: Page) {
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).not.toBe('BODY')
 }
 
+it('a page that the server names does not take the place of the macOS app', async ({ house, visit }) => {
+  const [app] = house.household.settings.native_apps
+  if (!app) throw new Error('the sample server offers apps')
+  const url = `${house.url}signin`
+  house.control.set({ native_apps: [{ ...app, url }] })
+  const shell = await house.openShell('macos')
+  const page = await visit({ shell, as: ANNA })
+  await page.goto('apps')
+  await page.getByRole('link', { name: /^Download for/ }).click()
+  await expect.poll(() => shell.callsOf('open_url')).toEqual([{ url }])
+  expect(new URL(page.url()).pathname).toBe('/apps')
+})
+
 it('the banner is put off with the keyboard, and the focus stays in the page', async ({ house, visit }) => {
   house.control.set({ public_url: house.url.replace('localhost', '127.0.0.1') })
   const page = await visit({ shell: await house.openShell('macos'), as: ANNA })

@@ -62,6 +62,23 @@ it('a remote orders a list and takes titles off it and off the watchlist', async
   await focusIsOn(tv.locator('[data-grid] a').first())
 })
 
+it('the way back from a title leads to where its list was left', async ({ visit }) => {
+  const page = await visit({ as: 'anna@orvan.test', device: 'phone' })
+  const place = () => page.evaluate(() => scrollY)
+  for (const path of ['lists/list-rainy-sunday', 'watchlist', 'recommendations', 'notifications', 'friends']) {
+    await page.goto(path)
+    const links = page.locator('main :is(li, [data-grid]) a:visible')
+    await links.last().scrollIntoViewIfNeeded()
+    await links.last().focus()
+    const before = await place()
+    expect(before).toBeGreaterThan(0)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => page.url()).not.toContain(path)
+    await page.goBack()
+    await expect.poll(place).toBe(before)
+  }
+})
+
 it('a child on an administrator’s account manages nobody', async ({ visit }) => {
   const page = await visit({ as: 'anna@orvan.test' })
   const ask = async (method: 'get' | 'patch' | 'post', path: string, data?: object) => {

@@ -10,7 +10,6 @@ const POLL_MS = 30_000
 /** How many notifications of the account are unread, as the server last told. */
 class UnreadBadge {
   #count = $state(0)
-  /** A read that began before the last `set` knows less than that did. */
   #sets = 0
   #poller: Poller | undefined
   #risen = new Listeners()
@@ -30,6 +29,19 @@ class UnreadBadge {
   set(count: number): void {
     this.#sets++
     this.#count = Math.max(count, 0)
+  }
+
+  /** Call it when asking the server: an answer that was asked for before the last `set` knows less than that did. */
+  asking(): () => boolean {
+    const sets = this.#sets
+    return () => sets === this.#sets
+  }
+
+  /** Takes the server's count. What it holds beyond the one here has come since. */
+  hear(count: number): void {
+    const hasRisen = count > this.#count
+    this.#count = count
+    if (hasRisen) this.#risen.call()
   }
 
   /** Polls whenever somebody is signed in, until the answer is called. */
@@ -58,14 +70,11 @@ class UnreadBadge {
 
   /** Beside the API client: a refusal in the background must not end the session. */
   async #read(): Promise<void> {
-    const sets = this.#sets
+    const isNewest = this.asking()
     const answer = await probeFetch('/me/notifications/unread-count')
     if (!answer.ok) throw new Error(`unread count: ${answer.status}`)
     const count = (await answer.json())?.unread_count
-    if (typeof count !== 'number' || sets !== this.#sets) return
-    const hasRisen = count > this.#count
-    this.#count = count
-    if (hasRisen) this.#risen.call()
+    if (typeof count === 'number' && isNewest()) this.hear(count)
   }
 }
 

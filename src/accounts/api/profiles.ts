@@ -1,4 +1,5 @@
-import { ApiError, api, call, callToRemove } from '#core/api/client.ts'
+import { api, call, callToRemove } from '#core/api/client.ts'
+import { isLost } from '#core/api/errors.ts'
 import { perhapsWithProof } from '#core/api/traits.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
@@ -19,7 +20,7 @@ async function switching(select: () => Promise<void>): Promise<void> {
   } catch (error) {
     reopen()
     // An answer that was lost may have been a yes.
-    if (!(error instanceof ApiError) || error.status === 0 || error.status >= 500) lookAgain()
+    if (isLost(error)) lookAgain()
     throw error
   }
   tellTabs()

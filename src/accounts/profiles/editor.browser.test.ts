@@ -69,3 +69,49 @@ test('a save that outlasts its editor reads the list again and closes nothing', 
   await expect.poll(() => profileState.items).toEqual([mila])
   expect(onclose).not.toHaveBeenCalled()
 })
+
+test('what is done after all, though its proof was cancelled meanwhile, shows: a deleted profile has no editor', async () => {
+  await i18n.ensure('profiles', 'server')
+  const other = { ...mia, id: 'o', selected: true }
+  const locked = { ...mia, has_pin: true }
+  profileState.set({ items: [other, locked], max: 5 })
+  const deleted = deferred()
+  answerApi({ 'DELETE /profiles/m': () => deleted.promise, 'GET /profiles': { items: [other], max: 5 } })
+  const onclose = vi.fn()
+  await render(ProfileEditor, { profile: locked, onclose })
+  await page.getByRole('button', { name: 'Delete profile' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect.element(page.getByRole('dialog', { name: "Confirm it's you" })).toBeVisible()
+  await userEvent.keyboard('2468{Enter}')
+  await page.getByRole('dialog', { name: "Confirm it's you" }).getByRole('button', { name: 'Cancel' }).click()
+  expect(onclose).not.toHaveBeenCalled()
+  deleted.resolve()
+  await vi.waitFor(() => expect(onclose).toHaveBeenCalledOnce())
+  expect(profileState.items).toEqual([other])
+})
+
+test('a new profile whose answer was lost is not made twice, and gets what was changed since', async () => {
+  await i18n.ensure('profiles', 'server')
+  const nina = { ...mia, id: 'n', name: 'Nina', has_pin: true }
+  const namesake = { ...nina, id: 'old' }
+  profileState.set({ items: [namesake], max: 5 })
+  const sent = answerApi({
+    'POST /profiles': () => Promise.reject(new TypeError('lost')),
+    'GET /profiles': { items: [namesake, nina], max: 5 },
+    'PATCH /profiles/n': nina,
+  })
+  const onclose = vi.fn()
+  await render(ProfileEditor, { onclose })
+  await page.getByLabelText('Name').fill('Nina')
+  await page.getByLabelText('PIN', { exact: true }).fill('1234')
+  const save = page.getByRole('button', { name: 'Save', exact: true })
+  await save.click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await page.getByRole('radio', { name: 'Pink' }).click()
+  await save.click()
+  await vi.waitFor(() => expect(onclose).toHaveBeenCalledOnce())
+  expect(sent.filter(({ call }) => !call.startsWith('GET')).map(({ call, body }) => [call, body])).toEqual([
+    ['POST /profiles', { name: 'Nina', color: '#6c8cff', pin: '1234' }],
+    ['PATCH /profiles/n', { color: '#ff7a90', current_pin: '1234' }],
+  ])
+})

@@ -1,11 +1,12 @@
-import type { Message } from '#core/api/errors.ts'
+import { Creation } from '#core/api/creation.ts'
+import { isLost, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { checkAvatarFile } from '#core/ui/avatar.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
 import { loadProfiles, profilesApi } from '../api/profiles.ts'
-import type { Profile, ProfileProof } from '../records.ts'
+import type { NewProfile, Profile, ProfileProof } from '../records.ts'
 import {
   needsProof,
   newProfileBody,
@@ -33,6 +34,9 @@ export class ProfileEditing {
 
   readonly profile: Profile | undefined
   #close: () => void
+  #creation = new Creation(async () => (await profilesApi().list()).items)
+  /** A new profile as it was last sent. */
+  #sent: NewProfile | undefined
 
   constructor(profile: Profile | undefined, close: () => void) {
     this.profile = profile
@@ -72,19 +76,57 @@ export class ProfileEditing {
     this.error = undefined
     if (this.saving || this.picture.busy || this.problems.length > 0) return
     const { profile } = this
-    if (!profile) return this.#run(() => profilesApi().create(newProfileBody(this.form)))
+    if (!profile) return this.#run(() => this.#create())
     const patch = profilePatch(profile, this.form)
     if (Object.keys(patch).length === 0) return this.#close()
     if (needsProof(profile, patch)) {
-      this.pending = (proof) => profilesApi().update(profile.id, { ...patch, ...proofBody(proof) })
+      this.#askProof((proof) => profilesApi().update(profile.id, { ...patch, ...proofBody(proof) }))
     } else await this.#run(() => profilesApi().update(profile.id, patch))
   }
 
   async remove(): Promise<void> {
     const { profile } = this
     if (!profile || this.saving) return
-    if (profile.has_pin) this.pending = (proof) => profilesApi().remove(profile.id, proofHeaders(proof))
+    if (profile.has_pin) this.#askProof((proof) => profilesApi().remove(profile.id, proofHeaders(proof)))
     else await this.#run(() => profilesApi().remove(profile.id))
+  }
+
+  #create(): Promise<Profile> {
+    const body = newProfileBody(this.form)
+    return this.#creation.make({
+      known: profileState.items,
+      isIt: ({ name }) => name === body.name,
+      create: () => {
+        this.#sent = body
+        return profilesApi().create(body)
+      },
+      amend: (made) => this.#amend(made),
+    })
+  }
+
+  /** An earlier try has made it, and the form may have changed since. */
+  async #amend(made: Profile): Promise<Profile> {
+    const { form } = this
+    const pin = this.#sent?.pin ?? ''
+    const patch = profilePatch(made, {
+      ...form,
+      pin: form.pin === pin ? '' : form.pin,
+      clearPin: pin !== '' && form.pin === '',
+    })
+    if (Object.keys(patch).length === 0) return made
+    return profilesApi().update(made.id, { ...patch, ...proofBody({ pin }) })
+  }
+
+  /** The sheet that asks for it may be closed while the server works, and so may the editor. */
+  #askProof(action: (proof: ProfileProof) => Promise<unknown>): void {
+    const proven = async (proof: ProfileProof) => {
+      await action(proof)
+      const wasCancelled = this.pending !== proven
+      await this.#readAgain()
+      // What was typed since the "Cancel" stays, unless its profile is gone.
+      if (!wasCancelled || !this.stored) this.#finish()
+    }
+    this.pending = proven
   }
 
   async #run(action: () => Promise<unknown>): Promise<void> {
@@ -92,9 +134,11 @@ export class ProfileEditing {
     this.saving = true
     try {
       await action()
-      await this.finish()
+      await this.#readAgain()
+      this.#finish()
     } catch (error) {
       this.error = errorMessage(error)
+      if (isLost(error)) void this.#readAgain()
     } finally {
       this.saving = false
       giveBackFocus()
@@ -102,9 +146,12 @@ export class ProfileEditing {
   }
 
   /** The server has the change. A list that cannot be read now must not look like a failed save. */
-  async finish(): Promise<void> {
-    this.pending = undefined
+  async #readAgain(): Promise<void> {
     await loadProfiles().catch((error) => console.error('profiles', error))
+  }
+
+  #finish(): void {
+    this.pending = undefined
     this.#close()
   }
 

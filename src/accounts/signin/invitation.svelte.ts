@@ -1,4 +1,5 @@
 import { ApiError, hasCode, type Message } from '#core/api/client.ts'
+import { isLost } from '#core/api/errors.ts'
 import { errorMessage, fieldErrors } from '#core/api/present.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
@@ -27,9 +28,6 @@ interface FieldMessages {
 
 /** The invitation does not exist, is over, or is somebody else's. */
 const isRefused = (error: unknown) => error instanceof ApiError && [403, 404, 410].includes(error.status)
-
-/** The server may have done it all the same. */
-const isLost = (error: unknown) => !(error instanceof ApiError) || error.status === 0 || error.status >= 500
 
 /** One invitation, from its link to the new account. */
 export class Invitation {

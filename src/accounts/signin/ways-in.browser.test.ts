@@ -9,6 +9,7 @@ import Auth from './Auth.svelte'
 import { DeviceCodeSignIn } from './device-code.svelte.ts'
 import { Invitation } from './invitation.svelte.ts'
 import ResetPassword from './ResetPassword.svelte'
+import { SignInForm } from './sign-in.svelte.ts'
 
 await i18n.ready()
 await i18n.ensure('auth', 'recovery')
@@ -107,6 +108,18 @@ test('an invitation that could not be read is not called dead, and can be read a
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByRole('heading', { name: 'This link no longer works' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Try again' })).not.toBeInTheDocument()
+})
+
+test.each([
+  ['refused', refusal(401, 'unauthorized')],
+  ['not answered', () => Promise.reject(new TypeError('lost'))],
+  ['followed by a mailed code', { challenge: 'c', email: 'tom@orvan.test' }],
+  ['successful', signIn('tom')],
+])('no typed password is left after a sign-in that was %s', async (_, answer) => {
+  answerApi({ 'POST /auth/password/login': answer })
+  const form = Object.assign(new SignInForm(), { email: 'tom@orvan.test', password: 'slow train' })
+  await form.submit()
+  expect(form.password).toBe('')
 })
 
 test('the focus goes along with the steps of a sign-in', async () => {

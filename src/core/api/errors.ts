@@ -57,6 +57,10 @@ export class ApiError extends Error {
 export const networkError = (cause?: unknown, requestId?: string) =>
   new ApiError({ status: 0, code: 'network', messageKey: 'error.network', requestId, cause })
 
+/** The server may have done it all the same. */
+export const isLost = (error: unknown): boolean =>
+  !(error instanceof ApiError) || error.status === 0 || error.status >= 500
+
 /** True for an `ApiError` with one of the codes. */
 export const hasCode = (error: unknown, ...codes: string[]): error is ApiError =>
   error instanceof ApiError && codes.includes(error.code)

@@ -6,6 +6,7 @@ import AttemptLine from './AttemptLine.svelte'
 import Button from './Button.svelte'
 import Choice from './Choice.svelte'
 import Field from './Field.svelte'
+import Row from './Row.svelte'
 import Switch from './Switch.svelte'
 import Tabs from './Tabs.svelte'
 
@@ -70,4 +71,11 @@ test('a failure lies over the page until the next press, and the next failure do
   await expect.poll(position).toBe('sticky')
   await userEvent.click(document.body)
   await expect.poll(position).toBe('static')
+})
+
+test('a long name makes no row wider than the phone', async () => {
+  await page.viewport(360, 640)
+  await render(Row, { title: 'W'.repeat(80), hint: 'Last seen just now', children: text('Rename') })
+  await expect.element(page.getByText('WWW')).toBeVisible()
+  expect(document.documentElement.scrollWidth).toBe(360)
 })

@@ -68,13 +68,23 @@ describe('of taps', () => {
   test('the second one misses the row that moved up, though the phone calls it a first one', () => {
     rows(['a', 'b', 'c'])
     const place = (button('Remove a') as Element).getBoundingClientRect()
-    for (const ms of [0, 500, 1000]) tapAt(place, ms)
+    for (const ms of [0, 500]) tapAt(place, ms)
     expect(pressed.mock.calls).toEqual([['Remove a']])
-    tapAt(place, 1700)
+    tapAt(place, 1200)
     expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
     // A mouse counts its clicks itself.
-    tapAt(place, 1800, 1, 'mouse')
+    tapAt(place, 1300, 1, 'mouse')
     expect(pressed).toHaveBeenCalledTimes(3)
+  })
+
+  test.for([
+    { pointerType: 'touch', from: 20_000 },
+    { pointerType: 'mouse', from: 30_000 },
+  ])('pressing on and on with a $pointerType goes on removing rows', ({ pointerType, from }) => {
+    rows(['a', 'b', 'c', 'd'])
+    const place = (button('Remove a') as Element).getBoundingClientRect()
+    for (const n of [0, 1, 2, 3, 4]) tapAt(place, from + 400 * n, pointerType === 'mouse' ? n + 1 : 1, pointerType)
+    expect(pressed.mock.calls.flat()).toEqual(['Remove a', 'Remove b', 'Remove c'])
   })
 
   test('two on one switch are one, but it can soon be tapped off again, though the phone calls that a second one', () => {
@@ -131,7 +141,7 @@ test('two impatient presses of a key are one, also where the first has moved the
     const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
     return control?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
   }
-  expect([1000, 1180, 1600].map((at) => counts(watched, at))).toEqual([true, false, true])
+  expect([1000, 1180, 1300].map((at) => counts(watched, at))).toEqual([true, false, true])
   expect([2000, 2180].map((at) => counts(next, at))).toEqual([true, true])
   expect([counts(watched, 3000), counts(play, 3180), counts(play, 3600)]).toEqual([true, false, true])
   // There it would send a form that has just opened.

@@ -16,6 +16,9 @@ const NEVER = Number.NEGATIVE_INFINITY
  */
 const DOUBLE_TAP = { ms: 300, otherMs: 600, px: 24 }
 
+/** The last press with a finger or a mouse that counted: one that was ignored must not make the next one wait, too. */
+let last = { at: NEVER, x: 0, y: 0 }
+
 const controlAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null)
 
 const isSingle = (target: EventTarget | null): boolean => {
@@ -44,9 +47,9 @@ export function watchPresses(): void {
   let tappedAgain: boolean | undefined
   /** The control that took the first half, if one did. */
   let tapped: Element | null = null
-  let last = { at: NEVER, x: 0, y: 0 }
-  // What a key or a script clicks has no count.
-  const isAgain = ({ detail }: MouseEvent) => detail > 0 && (tappedAgain ?? detail > 1)
+  // What a key or a script clicks has no count. A mouse goes on counting as long as it is pressed fast.
+  const isAgain = ({ detail, timeStamp }: MouseEvent) =>
+    detail > 0 && (tappedAgain ?? (detail === 2 || (detail > 2 && timeStamp - last.at < DOUBLE_TAP.otherMs)))
   const isSecond = (event: MouseEvent) =>
     isAgain(event) && (isSingle(event.target) || (!!tapped && isBeside(event.target)))
   addEventListener(
@@ -66,8 +69,8 @@ export function watchPresses(): void {
   addEventListener(
     'click',
     (event) => {
-      if (event.detail > 0) last = { at: event.timeStamp, x: event.clientX, y: event.clientY }
       if (isSecond(event)) swallow(event)
+      else if (event.detail > 0) last = { at: event.timeStamp, x: event.clientX, y: event.clientY }
     },
     capture,
   )
@@ -88,9 +91,11 @@ export function watchPresses(): void {
       const presses = enter || key === ' '
       // Keys have no double click of their own. The second half may meet what the first has given the focus.
       const second = repeat || (presses && timeStamp - pressedAt < DOUBLE_MS)
-      pressedAt = presses ? timeStamp : NEVER
+      const ignored = second && presses && isSingle(target)
+      if (!presses) pressedAt = NEVER
+      else if (!ignored) pressedAt = timeStamp
       if (!second) pressed = target
-      else if (presses && isSingle(target)) swallow(event)
+      else if (ignored) swallow(event)
       // In a field it would send the form again and again, or one that has just opened.
       else if ((repeat || target !== pressed) && enter && target instanceof HTMLInputElement) swallow(event)
     },
@@ -102,6 +107,15 @@ export function watchPresses(): void {
     (event) => event.key === ' ' && event.target !== pressed && isSingle(event.target) && swallow(event),
     capture,
   )
+}
+
+/** Whether a second tap would hit it, rather than the other one. */
+export function isUnderLastPress(control: Element, other: Element): boolean {
+  const distanceTo = (element: Element) => {
+    const { left, right, top, bottom } = element.getBoundingClientRect()
+    return Math.hypot(Math.max(left - last.x, last.x - right, 0), Math.max(top - last.y, last.y - bottom, 0))
+  }
+  return distanceTo(control) < Math.min(DOUBLE_TAP.px, distanceTo(other))
 }
 
 /** The press that is under way does nothing; the next one counts again. */

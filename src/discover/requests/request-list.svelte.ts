@@ -29,17 +29,35 @@ export class RequestList {
 
   items = $derived(this.listing?.items ?? [])
 
+  /** Whose sheet is open. */
+  declining = $state.raw<MediaRequest>()
+  /** What somebody else has made of it meanwhile. */
+  outcome = $state.raw<RequestUpdate>()
+  isDecided = $derived(
+    !this.attempt.busy &&
+      this.listing?.status === 'ready' &&
+      !this.items.some(({ id, can_decide }) => id === this.declining?.id && can_decide),
+  )
+
   #tab: ListTab | undefined
 
   /** For an effect: lists a tab, or none, and follows it; answers how to stop. `known` stands until it is read. */
   show(tab: ListTab | undefined, known?: LeftRequests): () => void {
     this.#tab = tab
     this.attempt.clear()
+    this.declining = undefined
     untrack(() => this.load(known))
     if (!tab) return () => {}
     return watchRequests({
-      onRequest: (update) => (isWhole(update) ? this.#put(update) : void this.#refresh()),
-      onRemoved: (id) => this.#drop(id),
+      onRequest: (update) => {
+        if (update.state !== 'requested') this.#tellDecliner('request_not_pending', update.id, update)
+        if (isWhole(update)) this.#put(update)
+        else void this.#refresh()
+      },
+      onRemoved: (id) => {
+        this.#tellDecliner('not_found', id)
+        this.#drop(id)
+      },
       refresh: () => this.#refresh(),
       open: () => this.listing?.status === 'error' || this.items.some(({ state }) => isRequestActive(state)),
     })
@@ -58,6 +76,32 @@ export class RequestList {
       await listing?.more(true)
       if (listing === this.listing && listing?.moreFailed) throw listing.error
     })
+  }
+
+  startDecline(request: MediaRequest): void {
+    this.attempt.clear()
+    this.outcome = undefined
+    this.declining = request
+  }
+
+  stopDecline(): void {
+    this.attempt.clear()
+    this.declining = undefined
+  }
+
+  decline({ id }: MediaRequest, reason: string): Promise<boolean> {
+    return this.act(id, async () => {
+      const declined = await requestsApi().decline(id, reason)
+      this.declining = undefined
+      return declined
+    })
+  }
+
+  /** While the decline is on its way, its own answer says what came of it. */
+  #tellDecliner(why: string, id: string, outcome?: RequestUpdate): void {
+    if (this.declining?.id !== id || this.attempt.busy) return
+    this.outcome = outcome
+    this.attempt.failure = { key: `requests.error.${why}` }
   }
 
   /** Runs an action that answers the request as it stands then, or nothing when it is gone. */

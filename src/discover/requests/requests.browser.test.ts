@@ -186,6 +186,27 @@ test('a decline needs a reason, which outlives a failure; one that comes too lat
   expect(screen.sent.flatMap(({ body }) => body ?? [])).toEqual([{ reason: 'Too loud' }, { reason: 'Too loud' }])
 })
 
+test.for([
+  [
+    'approved it',
+    { type: 'request.update', data: { ...request('a', { state: 'approved' }) } },
+    /already decided this request.*Approved/,
+  ],
+  ['withdrawn it', { type: 'request.removed', data: { id: 'a' } }, /no longer exists/],
+] as const)('who writes a reason is told that somebody else has %s', async ([, message, outcome]) => {
+  const screen = await open('?tab=approvals', { [APPROVALS]: { items: [request('a'), request('b')] } })
+  await screen.press('Decline the request for a')
+  await screen.getByRole('textbox').fill('Too loud')
+  tell(message)
+  const sheet = screen.getByRole('dialog', { name: 'Decline a' })
+  await expect.element(sheet).toHaveTextContent(outcome)
+  await expect.element(screen.getByRole('textbox')).not.toBeInTheDocument()
+  await screen.press('Done')
+  await expect.element(sheet).not.toBeInTheDocument()
+  expect(screen.rows()).toEqual(['b'])
+  expect(screen.getByRole('alert').elements()).toEqual([])
+})
+
 test('rules are saved within the share as it stands by then, and "Saved" never stands beside what was not sent', async () => {
   const rule = { allowed: true, approval: 'auto' }
   const odd = { ...rule, quota_per_month: 7 }

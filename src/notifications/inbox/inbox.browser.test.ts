@@ -4,6 +4,7 @@ import { type Account, session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import type { NotificationRecord } from '../records.ts'
 import { unreadBadge } from '../unread-badge.svelte.ts'
 import { Inbox } from './inbox.svelte.ts'
 import Notifications from './Notifications.svelte'
@@ -45,7 +46,7 @@ it('dismissing the last loaded one brings the older ones', async () => {
   answerApi({ [FIRST]: page(['a'], 'next'), [SECOND]: page(['b']), 'DELETE /me/notifications/a': undefined })
   const inbox = await loaded()
   const recount = vi.spyOn(unreadBadge, 'refresh')
-  await inbox.dismiss('a')
+  await inbox.dismiss(inbox.items[0] as NotificationRecord)
   expect(recount).toHaveBeenCalledOnce()
   expect(inbox.items.map(({ id }) => id)).toEqual(['b'])
 })
@@ -86,6 +87,30 @@ it('what the bell counts anew is in the open list, and a reading that fails take
   answers[FIRST] = { ...page(['b', 'a']), unread_count: 9 }
   await count(9)
   await expect.element(screen.getByText('2 unread')).toBeVisible()
+})
+
+it.for([
+  ['dismissed', 'Dismiss'],
+  ['read', 'Mark read'],
+])('what has come while another one was %s is in the open list', async ([, action]) => {
+  const unread = (...ids: string[]) => ({ ...page(ids), unread_count: ids.length })
+  let now = unread('a', 'b')
+  answerApi({
+    [FIRST]: () => now,
+    [READ]: () => now,
+    'DELETE /me/notifications/a': undefined,
+    'GET /me/notifications/unread-count': () => now,
+  })
+  onTestFinished(() => session.anonymous())
+  session.signedIn({ session_id: 'anna' } as Account)
+  onTestFinished(unreadBadge.follow())
+  const screen = await render(Notifications)
+  await expect.element(screen.getByText('2 unread')).toBeVisible()
+  // The bell counts as many as before.
+  now = unread('new', 'b')
+  await screen.getByRole('button', { name: action }).first().click()
+  await expect.element(screen.getByText(/\bnew\b/)).toBeVisible()
+  expect(unreadBadge.count).toBe(2)
 })
 
 it("a late answer does not set the next account's bell", async () => {

@@ -2,7 +2,7 @@ import { SvelteSet } from 'svelte/reactivity'
 import type { Message } from '#core/api/errors.ts'
 import { ensureServerTexts, errorMessage } from '#core/api/present.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
-import { PagedList } from '#core/lists/paged-list.svelte.ts'
+import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { notificationsApi } from '../api.ts'
 import type { NotificationPage, NotificationRecord, UnreadCount } from '../records.ts'
@@ -18,12 +18,17 @@ async function counted<T extends UnreadCount>(asked: Promise<T>): Promise<T> {
   return answer
 }
 
+/** One that was read here is counted no more: whatever the server counts beyond the rest is missing from the list. */
+const countOneLess = () => unreadBadge.set(unreadBadge.count - 1)
+
+type Left = PagedSnapshot<NotificationRecord, NotificationPage>
+
 /** The notifications that one visit of the screen has loaded. */
 export class Inbox {
   /** The last failure; it stands in the place of the list. */
   error = $state.raw<Message>()
 
-  readonly list = new PagedList<NotificationRecord>((cursor) => this.#page(cursor))
+  readonly list = new PagedList<NotificationRecord, NotificationPage>((cursor) => this.#page(cursor))
   readonly attempt = new Attempt((error) => this.#fail(error))
 
   #api = notificationsApi()
@@ -35,37 +40,59 @@ export class Inbox {
   items = $derived(this.list.items.map((item) => (this.#marked.has(item.id) ? { ...item, read: true } : item)))
   unread = $derived(this.items.filter(({ read }) => !read).length)
 
+  /** Whoever comes back finds what they left behind until it has been read again. */
+  start(leftBehind: Left | undefined): void {
+    if (!leftBehind) return void this.list.load()
+    this.list.restore(leftBehind)
+    void this.#catchUp()
+  }
+
+  /** With what was read here, by opening it perhaps. */
+  snapshot(): Left | undefined {
+    const left = this.list.snapshot()
+    return left && { ...left, items: this.items }
+  }
+
   /** What the bell counts has to be in the open list. Answers how to stop. */
   follow(): () => void {
-    return unreadBadge.onRise(async () => {
-      if (this.#unasked) return
-      if (this.list.status === 'error') return this.list.load()
-      this.#unasked = true
-      await this.list.refresh()
-      this.#unasked = false
-    })
+    return unreadBadge.onRise(() => void this.#catchUp())
+  }
+
+  async #catchUp(): Promise<void> {
+    if (this.#unasked) return
+    if (this.list.status === 'error') return this.list.load()
+    this.#unasked = true
+    await this.list.refresh()
+    this.#unasked = false
   }
 
   /** Shows at once; a failure only means that it is unread again next time. */
   markRead({ id, read }: NotificationRecord): void {
     if (read) return
     this.#marked.add(id)
-    counted(this.#api.markRead([id])).catch(() => {})
+    countOneLess()
+    const isNewest = unreadBadge.asking()
+    this.#api.markRead([id]).then(
+      ({ unread_count }) => isNewest() && unreadBadge.hear(unread_count),
+      () => {},
+    )
   }
 
   markAllRead(): Promise<boolean> {
     return this.attempt.run(async () => {
-      await counted(this.#api.markAllRead())
+      const { unread_count: come } = await counted(this.#api.markAllRead())
       for (const { id } of this.items) this.#marked.add(id)
       // A list whose last load failed takes no further pages.
       if (this.list.status === 'error') await this.list.load()
       else this.error = undefined
+      if (come > 0) void this.#catchUp()
     })
   }
 
-  dismiss(id: string): Promise<boolean> {
+  dismiss({ id, read }: NotificationRecord): Promise<boolean> {
     return this.attempt.run(async () => {
       await this.#api.dismiss(id)
+      if (!read) countOneLess()
       this.list.remove(id)
       this.error = undefined
       unreadBadge.refresh()
@@ -76,7 +103,9 @@ export class Inbox {
 
   async #page(cursor: string | undefined): Promise<NotificationPage> {
     try {
-      const page = await counted(this.#api.list({ limit: PAGE_SIZE, ...(cursor && { cursor }) }))
+      const asked = this.#api.list({ limit: PAGE_SIZE, ...(cursor && { cursor }) })
+      // What has come since the first page is not on a further one.
+      const page = await (cursor ? asked : counted(asked))
       if (!cursor && !this.#unasked) this.#marked.clear()
       this.error = undefined
       return page

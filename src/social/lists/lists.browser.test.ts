@@ -180,3 +180,26 @@ test('a kids profile makes private lists, and no list without a name', async () 
   expect(changes()).toEqual([{ title: 'Cats', visibility: 'private' }])
   expect(screen.getByRole('alert').elements()).toEqual([])
 })
+
+test('a new list whose answer was lost is not made twice, and only those see it who may by now', async () => {
+  const made = { ...list, id: 'new', visibility: 'users' }
+  let lists = [list]
+  const changes = serve({
+    'GET /me/lists': () => ({ lists }),
+    'POST /me/lists': () => {
+      lists = [made, list]
+      return Promise.reject(new TypeError('lost'))
+    },
+    'PATCH /lists/new': ({ body }: Sent) => ({ ...made, ...(body as object) }),
+  })
+  const screen = await render(ListsScreen)
+  const create = screen.getByRole('button', { name: 'Create list' })
+  await screen.getByLabelText('Name').fill('Evenings')
+  await screen.getByRole('radio', { name: 'Friends' }).click()
+  await create.click()
+  await expect.element(screen.getByRole('alert')).toBeVisible()
+  await screen.getByRole('radio', { name: 'Only me' }).click()
+  await create.click()
+  await expect.poll(() => screen.getByRole('link', { name: /Evenings/ }).elements()).toHaveLength(2)
+  expect(changes()).toEqual([{ title: 'Evenings', visibility: 'users' }, { visibility: 'private' }])
+})

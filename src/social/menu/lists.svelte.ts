@@ -1,3 +1,4 @@
+import { Creation } from '#core/api/creation.ts'
 import { socialApi } from '../api.ts'
 import { checkListName } from '../checks.ts'
 import type { TitleList } from '../records.ts'
@@ -17,6 +18,8 @@ export class TitleLists {
 
   /** Made, but the title could not be added: the next try goes on from there. */
   #made: { name: string; list: TitleList } | undefined
+
+  #creation = new Creation(async () => (await socialApi().myLists()).lists)
 
   constructor(readonly itemId: string) {}
 
@@ -56,7 +59,7 @@ export class TitleLists {
     const name = checkListName(this.name)
     if (!name) return
     await this.#change(async () => {
-      if (this.#made?.name !== name) this.#made = { name, list: await socialApi().createList(name, 'private') }
+      if (this.#made?.name !== name) this.#made = { name, list: await this.#make(name) }
       const { list } = this.#made
       await socialApi().addToList(list.id, this.itemId)
       this.#made = undefined
@@ -64,6 +67,14 @@ export class TitleLists {
       this.holding = new Set([...this.holding, list.id])
       this.name = ''
       this.tried = false
+    })
+  }
+
+  #make(name: string): Promise<TitleList> {
+    return this.#creation.make({
+      known: this.lists,
+      isIt: ({ title }) => title === name,
+      create: () => socialApi().createList(name, 'private'),
     })
   }
 

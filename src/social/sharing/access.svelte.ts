@@ -1,5 +1,6 @@
 import { sortPeople } from '#accounts/people.ts'
 import type { Share } from '#accounts/records.ts'
+import { Kept, viewer } from '#core/app/viewer.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { sharingApi } from './api.ts'
@@ -37,14 +38,24 @@ async function loadAsMember(): Promise<AccessView> {
 
 export const loadSharing = (admin: boolean): Promise<AccessView> => (admin ? loadAsAdmin() : loadAsMember())
 
+/**
+ * New links that no sheet was there to show: of renewed invites, and of those whose sheet was closed too soon. They
+ * outlive the screen, since nobody is told them again.
+ */
+const unseen = new Kept<InviteCreated[]>()
+
 /** Who has access and who is invited. A change shows once the server has agreed. */
 export class Access {
   readonly reading = new Reading(() => loadSharing(this.admin))
   readonly attempt = new Attempt(sharingRefusal)
-  /** New links that no sheet was there to show: of renewed invites, and of those whose sheet was closed too soon. */
-  unseen = $state.raw<InviteCreated[]>([])
+  /** An answer may come when somebody else watches. */
+  #isCurrent = viewer.asking()
 
   constructor(readonly admin: boolean) {}
+
+  get unseen(): InviteCreated[] {
+    return unseen.value ?? []
+  }
 
   setSuspended(id: string, suspended: boolean): Promise<boolean> {
     return this.attempt.run(async () => {
@@ -75,11 +86,11 @@ export class Access {
   }
 
   showLater(created: InviteCreated): void {
-    this.unseen = [...this.unseen, created]
+    if (this.#isCurrent()) unseen.value = [...this.unseen, created]
   }
 
   seen(created: InviteCreated): void {
-    this.unseen = this.unseen.filter((each) => each !== created)
+    unseen.value = this.unseen.filter((each) => each !== created)
   }
 
   invited(invite: InviteRecord): void {

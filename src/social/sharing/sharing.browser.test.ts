@@ -134,6 +134,32 @@ test('an invite whose sheet was closed too soon still shows its link, after the 
   await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
 })
 
+test('an invite whose screen was left too soon shows its link on the next visit, but not to somebody else', async () => {
+  const answers = [deferred<typeof made>(), deferred<typeof made>()]
+  const waiting = [...answers]
+  const invites = { 'POST /me/invites': () => waiting.shift()?.promise }
+  async function leaveTooSoon() {
+    const screen = await open('admin', invites)
+    await screen.press('Invite')
+    await screen.press('Create invite')
+    await expect.element(screen.button('Create invite')).toBeDisabled()
+    await screen.unmount()
+  }
+  await leaveTooSoon()
+  answers[0]?.resolve(made)
+  const back = await open('admin', invites)
+  await expect.element(back.getByLabelText('Invite link')).toHaveValue(made.url)
+  await back.press('Done')
+  await back.unmount()
+
+  await leaveTooSoon()
+  session.anonymous()
+  const other = await open('admin', invites)
+  answers[1]?.resolve(made)
+  await expect.element(other.button('Invite')).toBeVisible()
+  expect(other.getByRole('dialog').elements()).toEqual([])
+})
+
 test('members revoke their invites themselves', async () => {
   const screen = await open('member', {
     'GET /me': { id: 'me' },

@@ -1,10 +1,12 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { flushSync } from 'svelte'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { type DevicePresence, hub } from '#core/hub/hub.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
 import type { AccountSession, Device } from '../../records.ts'
 import SessionsScreen from './SessionsScreen.svelte'
 
@@ -132,4 +134,35 @@ test('every sign-in but this one can be ended', async () => {
   await button('Sign out: Phone').click()
   await expect.element(page.getByText('Phone was signed out')).toBeVisible()
   await expect.element(button('Sign out all other devices')).toBeDisabled()
+})
+
+test('many changes elsewhere are read at once', async () => {
+  const sockets: WebSocket[] = []
+  vi.stubGlobal(
+    'WebSocket',
+    class {
+      readyState = 1
+      constructor() {
+        sockets.push(this as unknown as WebSocket)
+      }
+      send() {}
+      close() {}
+    },
+  )
+  await open()
+  hub.start(() => Promise.resolve())
+  onTestFinished(() => {
+    hub.stop()
+    vi.useRealTimers()
+  })
+  const socket = await vi.waitUntil(() => sockets[0])
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const load = vi.spyOn(Reading.prototype, 'load')
+  for (let n = 0; n < 20; n++) {
+    socket.onmessage?.(new MessageEvent('message', { data: '{"type":"devices.changed"}' }))
+    flushSync()
+  }
+  await vi.advanceTimersByTimeAsync(5000)
+  // The devices and the sign-ins.
+  expect(load).toHaveBeenCalledTimes(2)
 })

@@ -1,0 +1,41 @@
+import { isLost } from './errors.ts'
+
+interface Wanted<T> {
+  /** What is there already, as far as this page knows. */
+  known: readonly T[]
+  isIt: (each: T) => boolean
+  create: () => Promise<T>
+  /** Brings what an earlier try has made up to what is wanted by now. */
+  amend?: (made: T) => T | Promise<T>
+}
+
+/**
+ * Makes one thing and not two: when the answer to a try was lost, the server may have made it all the same, so the next
+ * try looks there first.
+ */
+export class Creation<T extends { id: string }> {
+  #read: () => Promise<readonly T[]>
+  /** Ids from before the try whose answer was lost. */
+  #before: ReadonlySet<string> | undefined
+
+  constructor(read: () => Promise<readonly T[]>) {
+    this.#read = read
+  }
+
+  async make({ known, isIt, create, amend }: Wanted<T>): Promise<T> {
+    const found = await this.#find(isIt)
+    try {
+      const made = await (found ? (amend?.(found) ?? found) : create())
+      this.#before = undefined
+      return made
+    } catch (error) {
+      if (isLost(error)) this.#before ??= new Set(known.map(({ id }) => id))
+      throw error
+    }
+  }
+
+  async #find(isIt: (each: T) => boolean): Promise<T | undefined> {
+    const before = this.#before
+    return before && (await this.#read()).find((each) => !before.has(each.id) && isIt(each))
+  }
+}
