@@ -67,7 +67,7 @@ it('cancels a job by remote control, and asks for a proof that has grown old', a
 
   await press(page, 'Enter')
   await focusIsOn(keep)
-  await press(page, 'ArrowLeft', 'Enter')
+  await press(page, 'ArrowRight', 'Enter')
   const cancelled = page.locator('[data-job]').first()
   await cancelled.getByText('Cancelled by an administrator.').waitFor()
   // Its buttons have gone; the remote goes on from its row.
