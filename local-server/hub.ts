@@ -66,7 +66,9 @@ export function createHub(): Hub {
         const id = message.data?.target_device_id
         if (!session.account.devices.some((device) => device.id === id)) return 'invalid_target'
         if (!target) return 'target_offline'
-        if (session.profile?.kids && target.session.profile !== session.profile) return 'not_allowed'
+        // Whoever was let offer something gets an answer.
+        const isAsked = message.type !== 'handoff.result'
+        if (isAsked && session.profile?.kids && target.session.profile !== session.profile) return 'not_allowed'
         if (target.state.driving === true && showsVideo(message, target)) return 'video_while_driving'
       }
       const relay = (message: HubMessage) => {

@@ -74,6 +74,20 @@ test('the hub tells devices of one another and carries their messages, but no fi
   expect(await car.closed).toBe(4401)
 })
 
+test('a child answers what it was offered, and offers nothing itself', async () => {
+  const server = await start()
+  const phone = await openPage(server, 'daniel@orvan.test', 'paper boats')
+  const tv = await openPage(server, 'daniel@orvan.test', 'paper boats')
+  const { id = '', profiles = [] } = server.household.accountByEmail('daniel@orvan.test') ?? {}
+  const [onPhone, onTv] = server.household.sessions.of(id).slice(-2)
+  if (onTv) onTv.profile = profiles.find(({ kids }) => kids)
+  const target_device_id = onPhone?.device.id
+  tv.send({ type: 'handoff.offer', id: 'o-1', data: { target_device_id } })
+  expect((await tv.next('error')).data).toEqual({ code: 'not_allowed' })
+  tv.send({ type: 'handoff.result', data: { target_device_id, offer_id: 'o-2', accepted: true } })
+  expect((await phone.next('handoff.result')).data).toMatchObject({ offer_id: 'o-2', accepted: true })
+})
+
 test('every address of the application gives its page, told where it lives and who opens it', async () => {
   const dist = await mkdtemp(join(tmpdir(), 'orvan-'))
   cleanups.push(() => rm(dist, { recursive: true }))

@@ -33,7 +33,7 @@ test("marks count over all pages, and nobody touches another account's", async (
   expect((await olga('POST', '/me/notifications/read', { ids: [id] })).body).toEqual({ unread_count: 59 })
 })
 
-test('the chosen channels are obeyed, and the link below a mail stops only the mails of its account', async () => {
+test('the chosen channels are obeyed, a child chooses none, and the link below a mail stops only its account’s', async () => {
   const house = await openHousehold()
   const [anna, daniel] = [await house.anna(), await house.daniel()]
   const kind = 'signin.new_country'
@@ -51,6 +51,14 @@ test('the chosen channels are obeyed, and the link below a mail stops only the m
   expect(await rowOf(anna)).toMatchObject({ kind, in_app: false, email: 'off' })
   expect(await rowOf(daniel)).toMatchObject({ kind, email: 'immediate' })
 
+  const { items } = (await daniel('GET', '/profiles')).body
+  const child = items.find(({ kids }: { kids: boolean }) => kids)
+  await daniel('POST', `/profiles/${child.id}/select`, {})
+  expect((await daniel('PUT', '/me/notifications/prefs', { kinds: [{ kind, email: 'off' }] })).status).toBe(403)
+})
+
+test('a time zone that nobody knows and a kind that is for others are refused', async () => {
+  const daniel = await (await openHousehold()).daniel()
   for (const body of [{ timezone: 'Mars/Olympus' }, { kinds: [{ kind: 'alert.firing', push: false }] }]) {
     expect((await daniel('PUT', '/me/notifications/prefs', body)).status).toBe(422)
   }

@@ -1,6 +1,7 @@
 import type { DeliveryExchanges } from '#notifications/exchanges.ts'
 import type { NotificationPrefs } from '#notifications/records.ts'
 import { emailChoices, isKnownTimeZone } from '#notifications/settings/prefs.ts'
+import { adultsOnly } from '../accounts/checks.ts'
 import type { AccountState, Session } from '../accounts/state.ts'
 import { type Handlers, invalid } from '../handlers.ts'
 import type { Household } from '../household.ts'
@@ -23,6 +24,7 @@ export function prefsHandlers({ accountByEmail, mail, notifier }: Household, pus
     '/me/notifications/prefs': {
       get: ({ session }) => view(session),
       put({ session, body: { kinds = [], timezone } }) {
+        adultsOnly(session)
         if (timezone !== undefined && !isKnownTimeZone(timezone)) throw invalid({ '/timezone': 'invalid' })
         // All are checked before one is applied.
         const changes = kinds.map(({ kind, in_app, push, email }, i) => {

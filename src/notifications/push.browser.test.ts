@@ -3,6 +3,7 @@ import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { fromBase64url } from '#core/plain/base64url.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { createPushApi } from './api.ts'
 import NotificationsGroup from './NotificationsGroup.svelte'
 import { disable, enable, resync, subscribed } from './push-client.ts'
@@ -143,6 +144,8 @@ describe('the subscription', () => {
 })
 
 describe('the settings', () => {
+  beforeEach(() => watchAs())
+
   const row = { push: true, email: 'off', digestible: true, admin_only: false } as const
   const prefs: NotificationPrefs = {
     kinds: [
@@ -153,6 +156,15 @@ describe('the settings', () => {
     timezone: '',
     push_devices: 1,
   }
+
+  it('leave a child this device, and nothing that belongs to the account', async () => {
+    answerApi({ [PREFS]: prefs })
+    watchAs({}, { kids: true })
+    const screen = await render(NotificationsGroup)
+    await expect.element(screen.getByText('1 device receives push')).toBeVisible()
+    await expect.element(screen.getByRole('button', { name: 'Turn on for this device' })).toBeVisible()
+    expect(screen.container.querySelectorAll('button, input')).toHaveLength(1)
+  })
 
   it('say that push is off even when the server could not be told', async () => {
     answerApi({ [PREFS]: prefs, [DROP]: refusal(500, 'internal') })

@@ -39,6 +39,18 @@ test('the switch of the server and the right of a member both refuse', async () 
   expect((await start()).status).toBe(403)
 })
 
+test('a child follows what it saves itself, and neither sees nor removes what the grown-ups have', async () => {
+  const { daniel, start } = await signedIn()
+  const { id } = (await start({ item_id: FILM })).body
+  const { items } = (await daniel('GET', '/profiles')).body
+  const child = items.find(({ name }: { name: string }) => name === 'Mia')
+  await daniel('POST', `/profiles/${child.id}/select`, {})
+  const own = (await start({ item_id: 'a-dog-called-tuesday' })).body.id
+  const status = async (method: string, path = '') => (await daniel(method, `/downloads/files${path}`)).status
+  expect([await status('GET', `/${own}`), await status('GET', `/${id}`)]).toEqual([200, 404])
+  expect([await status('GET'), await status('DELETE', `/${id}`)]).toEqual([403, 403])
+})
+
 test('the audit pages and filters, also what its owner has removed', async () => {
   const { daniel, anna, start } = await signedIn()
   const { id, created_at } = (await start()).body

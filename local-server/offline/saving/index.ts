@@ -1,6 +1,7 @@
 import type { MediaCaps } from '#core/media/records.ts'
 import type { FileAuditExchanges, FileExchanges } from '#offline/files/exchanges.ts'
 import type { FileDownloadOptions, FileRequest } from '#offline/files/records.ts'
+import { adultsOnly } from '../../accounts/checks.ts'
 import type { Session } from '../../accounts/state.ts'
 import { mayDownloadFiles } from '../../accounts/views.ts'
 import { absent, type Feature, invalid, refuse } from '../../handlers.ts'
@@ -74,8 +75,12 @@ export function filesFeature(household: Household, library: Library) {
     }
   }
 
-  function own({ account }: Session, id: string): Download {
-    return seeded().all.find((each) => each.id === id && each.account === account && !each.removed) ?? absent()
+  function own(session: Session, id: string): Download {
+    const isOwn = (each: Download) => each.id === id && each.account === session.account && !each.removed
+    const download = seeded().all.find(isOwn) ?? absent()
+    // A child follows its own downloads, not those of films that are closed to it.
+    if (session.profile?.kids) library.open(session, download.title.item.id)
+    return download
   }
 
   const byId = (id: string) => seeded().all.find((each) => each.id === id) ?? absent()
@@ -99,6 +104,7 @@ export function filesFeature(household: Household, library: Library) {
       '/downloads/files/presets': { post: ({ session, body }) => optionsOf(allowedTitle(session, body.item_id), body) },
       '/downloads/files': {
         get({ session, query }) {
+          adultsOnly(session)
           const mine = seeded().all.filter(({ account, removed }) => account === session.account && !removed)
           return page(mine.map(downloads.view), ({ id }) => id, query.number('limit') ?? 30, query.text('cursor'))
         },
@@ -125,6 +131,7 @@ export function filesFeature(household: Household, library: Library) {
       '/downloads/files/{id}': {
         get: ({ session, path }) => downloads.view(own(session, path.id)),
         delete({ session, path }) {
+          adultsOnly(session)
           own(session, path.id).removed = true
         },
       },

@@ -93,6 +93,15 @@ test('a kids profile is left with the proof of a parent only', async () => {
   expect(sent.find(({ call }) => call.startsWith('POST'))?.body).toEqual({ profile_id: 'b', password: 'secret' })
 })
 
+test('where no grown-up has a PIN any more, the way out of a kids profile begins with the password', async () => {
+  answerApi({ 'GET /profiles': list([max, anna], max), 'POST /profiles/leave-kids': undefined })
+  await render(Who)
+  await tile('Anna').click()
+  await expect.element(page.getByLabelText('Account password')).toHaveFocus()
+  await userEvent.keyboard('secret{Enter}')
+  await expect.poll(() => router.path).toBe('/library/films')
+})
+
 test('a forgotten PIN is removed by a proof of the account', async () => {
   answerApi({
     'GET /profiles': list([anna, boris], anna),

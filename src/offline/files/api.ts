@@ -1,4 +1,6 @@
-import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
+import { type ApiClient, ApiError, api, call, callToRemove } from '#core/api/client.ts'
+import { fetchMeta } from '#core/app/meta.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
 import type { MediaCaps } from '#core/media/records.ts'
 import type { FileAuditExchanges, FileExchanges } from './exchanges.ts'
 import type { AuditQuery, FileRequest } from './records.ts'
@@ -6,12 +8,23 @@ import type { AuditQuery, FileRequest } from './records.ts'
 const HISTORY_PAGE = 30
 const AUDIT_PAGE = 40
 
+/** The account has lost the right since the page learned of it, or the server offers this to nobody any more. */
+function followRights(error: unknown): never {
+  if (error instanceof ApiError && error.status === 403) {
+    void session.refresh()
+    void fetchMeta()
+  }
+  throw error
+}
+
 /** The account's downloads of titles as ordinary files. */
 export const filesApi = (client: ApiClient<FileExchanges> = api()) => ({
   options: (item_id: string, device: MediaCaps, version_id?: string) =>
-    call(client.POST('/downloads/files/presets', { body: { item_id, kind: 'original', device, version_id } })),
+    call(client.POST('/downloads/files/presets', { body: { item_id, kind: 'original', device, version_id } })).catch(
+      followRights,
+    ),
   start: (request: FileRequest, device: MediaCaps) =>
-    call(client.POST('/downloads/files', { body: { ...request, device } })),
+    call(client.POST('/downloads/files', { body: { ...request, device } })).catch(followRights),
   list: (cursor?: string) =>
     call(client.GET('/downloads/files', { params: { query: { limit: HISTORY_PAGE, cursor } } })),
   download: (id: string) => call(client.GET('/downloads/files/{id}', { params: { path: { id } } })),

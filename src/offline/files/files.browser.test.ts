@@ -1,12 +1,14 @@
 import { flushSync } from 'svelte'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
+import { serverMeta } from '#core/app/meta.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
-import { type Account, session } from '#core/app/session.svelte.ts'
+import { session } from '#core/app/session.svelte.ts'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import Downloads from '../downloads/Downloads.svelte'
 import FileDownloadSheet from '../FileDownloadSheet.svelte'
 import { offline } from '../offline.svelte.ts'
@@ -106,21 +108,51 @@ test('a late answer about the failed download does not undo Retry', async () => 
   })
 })
 
-test('the sheet that hands over file after file outlives a short outage', async () => {
-  surroundings()
+async function openTrip() {
   vi.spyOn(offline, 'start').mockResolvedValue()
-  session.signedIn({ may_download_file: true } as Account)
+  watchAs({ may_download_file: true })
   answerApi({
     'GET /downloads/files?limit=30': { items: [download('a', 'rr')] },
     'GET /downloads/files/a': download('a', 'rr'),
   })
-  const { getByRole, getByText } = await render(Downloads, { route: router.route })
+  return render(Downloads, { route: router.route })
+}
+
+test('a child finds none of the files that the grown-ups have taken home, nor the one that is on its way', async () => {
+  surroundings()
+  const { getByRole } = await openTrip()
+  await getByRole('button', { name: 'Download', exact: true }).click()
+  await expect.element(getByRole('dialog')).toBeVisible()
+  watchAs({ may_download_file: true }, { id: 'k', kids: true })
+  flushSync()
+  expect(getByRole('dialog').elements()).toHaveLength(0)
+  await expect.element(getByRole('heading', { name: 'Files for download' })).not.toBeInTheDocument()
+})
+
+test('the sheet that hands over file after file outlives a short outage', async () => {
+  surroundings()
+  const { getByRole, getByText } = await openTrip()
   await getByRole('button', { name: 'Download', exact: true }).click()
   await expect.element(getByText('0 of 2 files downloaded').last()).toBeVisible()
   onTestFinished(() => void dispatchEvent(new Event('online')))
   dispatchEvent(new Event('offline'))
   flushSync()
   expect(getByRole('dialog').elements()).toHaveLength(1)
+})
+
+test('whoever is refused is offered no files any more', async () => {
+  surroundings()
+  watchAs({ may_download_file: true })
+  const meta = { instance_id: 'i', version: '1', features: ['download_file'] }
+  serverMeta.meta = meta as never
+  answerApi({
+    'POST /downloads/files/presets': refusal(403, 'download_not_allowed'),
+    'GET /me': { ...session.account, may_download_file: false },
+    'GET /meta': { ...meta, features: [] },
+  })
+  const { getByRole } = await sheet()
+  await expect.element(getByRole('button', { name: 'Retry' })).toBeVisible()
+  await expect.poll(() => [session.account?.may_download_file, serverMeta.meta?.features]).toEqual([false, []])
 })
 
 test('no file starts once the sheet is closed', async () => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
+import { answerApi, refusal } from '#core/testing/api.ts'
 import { music } from '../music.ts'
 import { musicState } from '../music-state.svelte.ts'
 import { incoming } from './incoming.svelte.ts'
@@ -98,12 +99,16 @@ describe('music offered by another device', () => {
       ...more,
     })
   const answers = () => sent.map(({ data }) => [data?.offer_id, data?.accepted, data?.reason])
+  /** Next to no time passes until somebody is asked. */
+  const untilAsked = () => vi.waitFor(() => expect(incoming.offer).toBeDefined(), { interval: 1 })
+  beforeEach(() => void answerApi({ 'GET /items/song': song.item }))
 
-  test('asks before it replaces anything; a second offer is told to wait', () => {
+  test('asks before it replaces anything; a second offer is told to wait', async () => {
     Object.assign(musicState, plays)
     offer('a')
     offer('b')
-    expect(incoming.offer).toMatchObject({ id: 'a', replaces: true })
+    await untilAsked()
+    expect(incoming.offer).toMatchObject({ id: 'a', title: 'Song', replaces: true })
     incoming.decline()
     expect(answers()).toEqual([
       ['b', false, 'busy'],
@@ -111,9 +116,18 @@ describe('music offered by another device', () => {
     ])
   })
 
+  test('which this profile may not open is refused, and what plays goes on without a question', async () => {
+    answerApi({ 'GET /items/song': refusal(404, 'not_found') })
+    Object.assign(musicState, plays)
+    offer('a')
+    await vi.waitFor(() => expect(answers()).toEqual([['a', false, 'failed']]))
+    expect([incoming.offer, musicState.playing]).toEqual([undefined, true])
+  })
+
   test('runs out before the sender gives up', async () => {
     Object.assign(musicState, plays)
     offer('a', { valid_for_s: 10 })
+    await untilAsked()
     await vi.advanceTimersByTimeAsync(7900)
     expect(incoming.offer).toBeDefined()
     await vi.advanceTimersByTimeAsync(200)
@@ -132,6 +146,7 @@ describe('music offered by another device', () => {
       Object.assign(musicState, { error: undefined }, state)
     })
     offer('a')
+    await untilAsked()
     incoming.accept()
     await vi.advanceTimersByTimeAsync(200)
     Object.assign(musicState, { error: undefined })
@@ -142,6 +157,7 @@ describe('music offered by another device', () => {
     Object.assign(musicState, plays)
     const asked = vi.mocked(music.continueQueue).mockReturnValue(new Promise(() => {}))
     offer('a')
+    await untilAsked()
     incoming.accept()
     await vi.advanceTimersByTimeAsync(20_200)
     expect([answers(), asked.mock.lastCall?.[0].signal?.aborted]).toEqual([[['a', false, 'failed']], true])

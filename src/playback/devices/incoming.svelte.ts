@@ -1,4 +1,6 @@
+import { ApiError } from '#core/api/errors.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
+import { createLibraryApi } from '#library/api/library.ts'
 import { finite, type Handoff, type HandoffReason, readHandoff } from '../messages.ts'
 import { isBusyHere, leavePlayer, localHandoff, resumeHere } from './here.svelte.ts'
 import { OFFER_S } from './outgoing.svelte.ts'
@@ -15,6 +17,8 @@ export interface IncomingOffer {
   from: string
   id: string
   handoff: Handoff
+  /** The name of what is offered; empty until it is known. */
+  title: string
   /** Something here would give way to it. */
   replaces: boolean
   /** When it runs out, in the time of `performance.now()`. */
@@ -26,10 +30,20 @@ function answer({ from, id }: IncomingOffer, reason?: HandoffReason): void {
   hub.send({ type: 'handoff.result', data })
 }
 
+/** Nothing for a title that this profile may not open. */
+const readTitle = (id: string): Promise<string | undefined> =>
+  createLibraryApi()
+    .item(id)
+    .then(
+      ({ name }) => name,
+      (error) => (error instanceof ApiError && error.status === 404 ? undefined : ''),
+    )
+
 /** Playback that comes here from another device. */
 class Incoming {
   #offer = $state.raw<IncomingOffer>()
-  #starting: IncomingOffer | undefined
+  /** It is looked at, or starts. */
+  #underWay: IncomingOffer | undefined
 
   /** The one that waits for somebody's answer. */
   get offer(): IncomingOffer | undefined {
@@ -40,18 +54,30 @@ class Incoming {
     const handoff = readHandoff(given)
     if (typeof from !== 'string' || typeof id !== 'string' || !handoff) return
     const leftMs = Math.max(0, (finite(valid_for_s) ?? OFFER_S) - MARGIN_S) * 1000
-    const offer = { from, id, handoff, replaces: isBusyHere(), until: performance.now() + leftMs }
-    if (this.#offer || this.#starting) {
+    const until = performance.now() + leftMs
+    const offer: IncomingOffer = { from, id, handoff, title: '', replaces: isBusyHere(), until }
+    if (this.#offer || this.#underWay) {
       answer(offer, 'busy')
     } else if (!offer.replaces && navigator.userActivation?.hasBeenActive) {
       // Browsers let media sound only on a page that somebody has used.
       void this.#start(offer)
-    } else {
-      this.#offer = offer
-      setTimeout(() => {
-        if (this.#offer === offer) this.#offer = undefined
-      }, leftMs)
-    }
+    } else void this.#ask(offer)
+  }
+
+  /** A yes to a title that cannot start here would only end what plays. */
+  async #ask(offer: IncomingOffer): Promise<void> {
+    this.#underWay = offer
+    const title = await readTitle(offer.handoff.item_id)
+    if (this.#underWay !== offer) return
+    this.#underWay = undefined
+    if (title === undefined) return answer(offer, 'failed')
+    const leftMs = offer.until - performance.now()
+    if (leftMs <= 0) return
+    const asked = { ...offer, title }
+    this.#offer = asked
+    setTimeout(() => {
+      if (this.#offer === asked) this.#offer = undefined
+    }, leftMs)
   }
 
   accept(): void {
@@ -67,7 +93,7 @@ class Incoming {
   }
 
   async #start(offer: IncomingOffer): Promise<void> {
-    this.#starting = offer
+    this.#underWay = offer
     const { from, handoff, until } = offer
     const before = localHandoff()
     const limitMs = Math.min(START_MAX_MS, Math.max(START_MIN_MS, until - performance.now()))
@@ -77,8 +103,8 @@ class Incoming {
         return 'failed'
       },
     )
-    if (this.#starting !== offer) return
-    this.#starting = undefined
+    if (this.#underWay !== offer) return
+    this.#underWay = undefined
     answer(offer, reason)
     if (!reason) return
     // The film that gave way comes back.
@@ -87,7 +113,7 @@ class Incoming {
   }
 
   reset(): void {
-    this.#starting = this.#offer = undefined
+    this.#underWay = this.#offer = undefined
   }
 }
 
