@@ -33,7 +33,8 @@ it('a stranger watches with a PIN and saves the file, until the link is revoked'
   await guest.locator('video').evaluate((video: HTMLVideoElement) => {
     video.currentTime = video.duration - 60
   })
-  await guest.getByRole('alert').getByText('This link no longer works').waitFor()
+  await guest.getByRole('heading', { name: 'This link no longer works' }).waitFor()
+  expect(await guest.getByText('works until').count()).toBe(0)
   await guest.reload()
   await guest.getByRole('heading', { name: 'This link no longer works' }).waitFor()
 })

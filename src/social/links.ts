@@ -1,9 +1,18 @@
 import { API_PREFIX } from '#core/app/server.ts'
+import type { Formatters } from '#core/ui/formatters.ts'
 import type { PublicLink } from './records.ts'
 
 /** Days that a link may live; shorter for one that guests can watch through. */
 export const linkExpiryDays = [1, 7, 30, 90]
 export const watchDays = [1, 7, 30]
+
+const TWO_DAYS_MS = 2 * 86_400_000
+
+/** Until when a link works: the day, and for its last two days the time as well. */
+export function linkEnd(expires_at: string, { date, dateTime }: Pick<Formatters, 'date' | 'dateTime'>): string {
+  const end = Date.parse(expires_at)
+  return end - Date.now() < TWO_DAYS_MS ? dateTime(end) : date(end)
+}
 
 export const publicLinkUrl = (token: string, base: string): string =>
   `${base.replace(/\/+$/, '')}/p/${encodeURIComponent(token)}`

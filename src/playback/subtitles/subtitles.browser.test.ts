@@ -122,3 +122,32 @@ test('what a subtitle or a stored style holds is never taken for markup or for m
   const line = screen.getByText('<img src=x> & co').element()
   expect(getComputedStyle(line)).toMatchObject({ position: 'static', backgroundImage: 'none' })
 })
+
+test('a video that the browser shows alone, in its own full screen, says the lines itself', async () => {
+  await i18n.ensure('player')
+  const video = document.createElement('video')
+  const said = (...lines: string[]) => ({
+    primary: [{ start: 0, end: 9, lines }],
+    secondary: [],
+    style: resolveSubtitleStyle(undefined),
+    video,
+  })
+  const { rerender } = await render(Captions, said('Salt & sand', '<3 > 2'))
+  const fullscreen = vi.spyOn(document, 'fullscreenElement', 'get').mockReturnValue(document.body)
+  const change = () => document.dispatchEvent(new Event('fullscreenchange'))
+  change()
+  expect(video.textTracks).toHaveLength(0)
+  fullscreen.mockReturnValue(video)
+  change()
+  const texts = () => [...(video.textTracks[0]?.cues ?? [])].map((cue) => (cue as VTTCue).getCueAsHTML().textContent)
+  await expect.poll(texts).toEqual(['Salt & sand\n<3 > 2'])
+  await rerender(said('Where to?'))
+  await expect.poll(texts).toEqual(['Where to?'])
+
+  fullscreen.mockReturnValue(null)
+  change()
+  await expect.poll(() => video.textTracks[0]?.mode).toBe('disabled')
+  video.dispatchEvent(new Event('webkitbeginfullscreen'))
+  await expect.poll(texts).toEqual(['Where to?'])
+  expect(video.textTracks).toHaveLength(1)
+})

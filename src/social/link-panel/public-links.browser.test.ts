@@ -68,11 +68,12 @@ test('a link to watch through has terms of its own', async () => {
   await expect.element(panel.getByLabelText('Viewing PIN')).toHaveValue('')
 })
 
-test('a locked PIN is replaced, a device and the link itself go', async () => {
-  const devices = [{ id: 'd', last_seen_at: '2026-05-01T00:00:00Z' }]
+test('a locked PIN is replaced, which shows who has come to watch meanwhile; they and the link itself go', async () => {
+  const locked = link('a', { watch: true, pin_set: true, pin_locked: true })
+  const lists = [[locked], [{ ...locked, pin_locked: false, devices: [{ id: 'd', last_seen_at: locked.expires_at }] }]]
   let pin: unknown = refusal(500, 'internal')
   const panel = await open({
-    [ALL]: { links: [link('a', { watch: true, pin_set: true, pin_locked: true, devices })], guest },
+    [ALL]: () => ({ links: lists.shift(), guest }),
     'POST /me/public-links/a/pin': () => pin,
     'DELETE /me/public-links/a/devices/d': undefined,
     'DELETE /me/public-links/a': undefined,

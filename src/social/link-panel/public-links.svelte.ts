@@ -1,6 +1,8 @@
+import type { Message } from '#core/api/errors.ts'
 import { serverMeta } from '#core/app/meta.svelte.ts'
 import { serverBase } from '#core/app/server.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
 import { socialApi } from '../api.ts'
 import { linksFor, publicLinkUrl, upsertLink } from '../links.ts'
 import type { GuestPolicy, PublicLink, PublicLinkCreate } from '../records.ts'
@@ -28,31 +30,37 @@ export const linkAddress = (token: string): string => publicLinkUrl(token, serve
 /** The public links of a title or a list. One change at a time. */
 export class PublicLinks {
   readonly attempt = new Attempt(() => FAILURE)
-  guest = $state.raw<GuestPolicy>()
 
-  #read = $state.raw<PublicLink[]>()
   /** Kept apart from the reading, which may answer after them and still be older. */
   #edits = $state.raw<Edit[]>([])
+  readonly #reading = new Reading(async () => {
+    const known = this.#edits.length
+    return { ...(await socialApi().publicLinks()), known }
+  })
 
   /** Absent until the server has answered. */
   readonly links = $derived.by(() => {
-    if (!this.#read && this.#edits.length === 0) return undefined
+    const { value, failed } = this.#reading
+    if (!value && !failed && this.#edits.length === 0) return undefined
     const { kind, id, scope = [] } = this.host
-    const all = this.#edits.reduce((links, edit) => edit(links), this.#read ?? [])
+    const since = this.#edits.slice(value?.known)
+    const all = since.reduce((links, edit) => edit(links), value?.links ?? [])
     return linksFor(all, kind, id, scope)
   })
 
   constructor(readonly host: LinkHost) {}
 
-  async load(): Promise<void> {
-    try {
-      const { links, guest } = await socialApi().publicLinks()
-      this.guest = guest
-      this.#read = links
-    } catch {
-      this.#read = []
-      this.attempt.failure = FAILURE
-    }
+  get guest(): GuestPolicy | undefined {
+    return this.#reading.value?.guest
+  }
+
+  get failure(): Message | undefined {
+    const isUnread = this.#reading.failed && !this.#reading.value
+    return this.attempt.failure ?? (isUnread ? FAILURE : undefined)
+  }
+
+  load(): Promise<void> {
+    return this.#reading.load()
   }
 
   create(wanted: PublicLinkCreate): Promise<boolean> {
@@ -80,9 +88,12 @@ export class PublicLinks {
     return this.#patch(link, { pin_locked: false }, () => socialApi().changeGuestPin(link.id))
   }
 
-  setPin(link: PublicLink, pin: string): Promise<boolean> {
+  async setPin(link: PublicLink, pin: string): Promise<boolean> {
     const set = { pin_set: true, pin_locked: false, pin_short: false }
-    return this.#patch(link, set, () => socialApi().changeGuestPin(link.id, pin))
+    const isSet = await this.#patch(link, set, () => socialApi().changeGuestPin(link.id, pin))
+    // Who watches already goes on: the owner has to see them, to remove them.
+    if (isSet) void this.load()
+    return isSet
   }
 
   #patch({ id }: PublicLink, changes: Partial<PublicLink>, send: () => Promise<unknown>): Promise<boolean> {

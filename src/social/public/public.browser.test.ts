@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { ApiError } from '#core/api/errors.ts'
 import { router } from '#core/app/router.svelte.ts'
@@ -28,8 +28,8 @@ const title: PublicPageData = {
 const episodes = [1, 2].map((episode) => ({ key: `e${episode}`, name: 'Tide', season: 0, episode }))
 const failure = (status: number) => new ApiError({ status, code: 'any', messageKey: 'error.any' })
 
-function showPage(loadPage?: () => Promise<PublicPageData>) {
-  router.go('/p/abc')
+function showPage(loadPage?: () => Promise<PublicPageData>, token = 'abc') {
+  router.go(`/p/${token}`)
   return render(PublicPage, { route: router.route, loadPage })
 }
 
@@ -77,7 +77,7 @@ function link(answers: Record<string, (body: { pin?: string }) => object>) {
   })
   async function show(offer: Partial<GuestWatchOffer> = {}) {
     const watch = { items: episodes, pin_required: false, save_as_file: true, ...offer }
-    const screen = await render(GuestWatch, { token, watch })
+    const screen = await render(GuestWatch, { token, watch, works: async () => false })
     return {
       ...screen,
       pin: screen.getByLabelText('Viewing PIN'),
@@ -114,6 +114,37 @@ test('a PIN is asked for before anything is sent, can be corrected, and leads to
     ['omit', null],
     ['omit', 'key'],
   ])
+})
+
+test('a page whose link has ended says only that, and one whose title has gone still stands', async () => {
+  vi.setSystemTime('2026-05-31T12:00:00Z')
+  onTestFinished(() => void vi.useRealTimers())
+  const { token } = link({ guest: () => refusal(404, 'not_found') })
+  const watch = { items: episodes, pin_required: false, save_as_file: false }
+  const answers = [
+    { ...title, watch },
+    { ...title, watch: { ...watch, items: episodes.slice(1) } },
+  ]
+  const page = await showPage(async () => answers.shift() ?? Promise.reject(failure(404)), token)
+  const press = () => page.getByRole('button', { name: 'Watch' }).click()
+  await press()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Playback could not start.')
+  await expect.element(page.getByText(/works until Jun 1, 2026, \d/)).toBeVisible()
+  await expect.element(page.getByRole('combobox')).not.toBeInTheDocument()
+  await press()
+  await expect.element(page.getByRole('heading', { name: 'This link no longer works' })).toBeVisible()
+  await expect.element(page.getByText('works until')).not.toBeInTheDocument()
+})
+
+test('a player whose film cannot be started says so, and goes on trying', async () => {
+  vi.spyOn(MediaAdapter.prototype, 'load').mockResolvedValue()
+  let held = true
+  const play = () => (held ? refusal(429, 'rate_limited') : aPlan({ url: 'm/g/a' }))
+  const block = await link({ guest: () => ({ key: 'key' }), 'play/e1': play }).show()
+  await block.press('Watch')
+  await block.says("Can't reach the server.")
+  held = false
+  await expect.element(block.getByLabelText('Quality')).toBeVisible()
 })
 
 test('a PIN that was set while the page was open gets its field', async () => {

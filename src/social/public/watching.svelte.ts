@@ -1,4 +1,4 @@
-import { hasCode, type Message } from '#core/api/errors.ts'
+import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { saveLink } from '#core/ui/save-link.ts'
 import type { PlaybackApi } from '#playback/engine/plan.ts'
@@ -24,11 +24,12 @@ export class Watching {
 
   constructor(
     readonly token: string,
-    readonly offer: GuestWatchOffer,
+    readonly offer: () => GuestWatchOffer,
+    readonly works: () => Promise<boolean>,
   ) {}
 
   get item() {
-    const { items } = this.offer
+    const { items } = this.offer()
     return items.find(({ key }) => key === this.#chosen) ?? items[0]
   }
 
@@ -41,7 +42,7 @@ export class Watching {
   async run(action: Action): Promise<void> {
     const { token, item, attempt } = this
     if (attempt.busy || !item) return
-    if (this.offer.pin_required && !knownGuestKey(token) && this.pending !== action) {
+    if (this.offer().pin_required && !knownGuestKey(token) && this.pending !== action) {
       this.pending = action
       attempt.clear()
       return
@@ -67,13 +68,15 @@ export class Watching {
   }
 
   /** The player gave up, or never came. */
-  fail(error: unknown): void {
+  async fail(error: unknown): Promise<void> {
     this.stop()
-    this.attempt.failure = this.#refused(error)
+    this.attempt.failure = await this.#refused(error)
   }
 
-  #refused(error: unknown): Message {
+  async #refused(error: unknown): Promise<Message> {
     if (hasCode(error, 'guest_session')) forgetGuestKey(this.token)
-    return guestFailure(error)
+    // A page whose link has ended says so itself. Else it is only this title that has gone.
+    const isMissing = error instanceof ApiError && error.status === 404
+    return isMissing && (await this.works()) ? { key: 'social.guest.failed' } : guestFailure(error)
   }
 }
