@@ -177,10 +177,18 @@ describe.each(['android', 'macos'] as const)('in the %s app', (kind) => {
   })
 })
 
-it('an app without a server can be connected to one later', async ({ house, visit }) => {
-  const page = await visit({ shell: await house.openShell('android'), device: 'phone' })
-  await page.goto('')
+it('the way from the sign-in page leads to an app without a server, which can be connected to one later', async ({
+  house,
+  visit,
+}) => {
+  const shell = await house.openShell('macos')
+  const page = await visit({ shell, as: ANNA, device: 'phone' })
+  shell.secrets.clear()
+  await page.goto('film/nosferatu')
+  await page.getByLabel('E-mail').waitFor()
+  await restartBy(page, button(page, 'Change server').click())
   await restartBy(page, button(page, 'Use without a server').click())
+  await page.getByText('Working without a server').waitFor()
   await page.getByRole('button', { name: /profile/i }).click()
   await page.getByRole('dialog').getByText('Settings').click()
   await restartBy(page, button(page, 'Connect to a server').click())

@@ -3,6 +3,7 @@ import { api } from '#core/api/client.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { toBase64url } from '#core/plain/base64url.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import type { AccountsClient } from '../api/client.ts'
 import { shellOidc } from './native-oidc.ts'
 import { oidcErrorMessage, oidcStartUrl, orderProviders } from './providers.ts'
@@ -70,6 +71,17 @@ test('the system browser signs in for the provider that was started last', async
   await untilOpened(4)
   back('provider=beta&code=1')
   expect(await late).toEqual({ error: { key: 'error.oidc_code_invalid' } })
+
+  void oidc.start('beta')
+  await untilOpened(5)
+  const exchanges = answerApi({})
+  watchAs()
+  back('provider=beta&code=2')
+  const next = oidc.start('alpha')
+  await untilOpened(6)
+  back('provider=alpha&error=oidc_state_invalid')
+  await next
+  expect(exchanges).toEqual([])
 
   reachable = false
   expect(await oidc.start('beta')).toEqual({ error: { key: 'error.network' } })

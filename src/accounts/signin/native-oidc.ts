@@ -1,4 +1,5 @@
 import { call, type Message } from '#core/api/client.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { toBase64url } from '#core/plain/base64url.ts'
 import type { BrowserSignIn } from '#core/platform/native-platform.ts'
@@ -12,6 +13,8 @@ export type NativeSignIn = { signIn: SignInReply; error?: never } | { error: Mes
 interface Attempt {
   provider: string
   verifier: string
+  /** Who was signed in when it began, as a rule nobody. */
+  signIn: string | undefined
   settle(result: NativeSignIn): void
 }
 
@@ -45,6 +48,8 @@ function createNativeOidc(shell: BrowserSignIn, client: AccountsClient) {
     const attempt = pending
     if (!attempt || query.get('provider') !== attempt.provider) return
     pending = undefined
+    // It was given up for another way in, and would take the place of whoever came by that.
+    if (attempt.signIn !== viewer.signIn) return
     const code = query.get('code')
     attempt.settle(await (code ? exchange(code, attempt.verifier) : codeMessage(query.get('error'))))
   }
@@ -63,7 +68,7 @@ function createNativeOidc(shell: BrowserSignIn, client: AccountsClient) {
       const address = new URL(oidcStartUrl(provider, { invite: options.invite }))
       address.searchParams.set('code_challenge', challenge)
       return await new Promise((settle, reject) => {
-        const attempt = { provider, verifier, settle }
+        const attempt = { provider, verifier, signIn: viewer.signIn, settle }
         pending = attempt
         shell.open(address.href).catch((error) => {
           if (pending !== attempt) return

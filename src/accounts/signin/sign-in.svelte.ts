@@ -4,9 +4,10 @@ import { session } from '#core/app/session.svelte.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
 import { authApi } from '../api/auth.ts'
 import type { CodeChallenge } from '../records.ts'
-import { authErrorMessage, checkEmail, isUnauthorized } from './checks.ts'
+import { checkEmail, isUnauthorized } from './checks.ts'
 import { handover } from './handover.ts'
 import { oidcErrorMessage } from './providers.ts'
+import { signInRefusal } from './refusal.ts'
 
 /** What a sign-in still asks for: a mailed link to finish, a mailed code, or patience. */
 export type SignInStep = string | CodeChallenge | ApiError
@@ -53,7 +54,7 @@ export class SignInForm {
       if ('challenge' in answer) this.step = answer
       else session.signedIn(answer.account)
     } catch (error) {
-      this.#refused(error)
+      await this.#refused(error)
     } finally {
       this.password = ''
       this.busy = false
@@ -77,7 +78,7 @@ export class SignInForm {
       const answer = await autofillSignIn(api(), { signal: this.#autofill.signal, onReady: offer })
       if (answer) session.signedIn(answer.account)
     } catch (error) {
-      if (offered) this.#passkeyFailed(error)
+      if (offered) await this.#passkeyFailed(error)
     }
   }
 
@@ -93,7 +94,7 @@ export class SignInForm {
       const { account } = await signInWithPasskey(api())
       session.signedIn(account)
     } catch (error) {
-      this.#passkeyFailed(error)
+      await this.#passkeyFailed(error)
     } finally {
       this.passkeyBusy = false
       giveBackFocus()
@@ -111,18 +112,17 @@ export class SignInForm {
     this.failure = undefined
   }
 
-  #passkeyFailed(error: unknown): void {
+  async #passkeyFailed(error: unknown): Promise<void> {
     const cancelled = error instanceof Error && error.name === 'PasskeyCancelled'
-    if (!cancelled) this.#refused(error)
+    if (!cancelled) await this.#refused(error)
   }
 
-  #refused(error: unknown): void {
+  async #refused(error: unknown): Promise<void> {
     if (isUnauthorized(error)) {
       this.wrongCredentials = true
       return
     }
     if (hasCode(error, 'signin_delayed')) this.step = error
-    this.failure = authErrorMessage(error)
-    if (this.failure.key === 'error.device_limit') void ensureServerTexts()
+    this.failure = await signInRefusal(error)
   }
 }

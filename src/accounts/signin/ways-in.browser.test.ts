@@ -134,6 +134,28 @@ test('the focus goes along with the steps of a sign-in', async () => {
   await expect.element(page.getByLabelText('E-mail')).toHaveFocus()
 })
 
+test.each([
+  ['is closed', refusal(403, 'forbidden'), 'This account is suspended.'],
+  ['takes no password', refusal(403, 'password_signin_off'), 'Password sign-in is off for this account.'],
+  ['is in use on too many devices', refusal(409, 'device_limit', { limit: 3 }), 'already signed in on 3 devices'],
+])('whoever gives the right password or code for an account that %s is told so', async (_, answer, text) => {
+  const logins = [answer, { challenge: 'c', email: 'tom@orvan.test' }]
+  answerApi({ 'POST /auth/password/login': () => logins.shift(), 'POST /auth/password/login/code': answer })
+  router.go('/signin')
+  await render(Auth)
+  await page.getByLabelText('E-mail').fill('tom@orvan.test')
+  const enter = async () => {
+    await page.getByLabelText('Password', { exact: true }).fill('slow train')
+    await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+  }
+  await enter()
+  await expect.element(page.getByRole('alert')).toHaveTextContent(text)
+  await enter()
+  await page.getByLabelText('Code from the e-mail').fill('123456')
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent(text)
+})
+
 describe('a device code', () => {
   async function waitWith(...polls: object[]) {
     let codes = 0
