@@ -73,7 +73,8 @@ class Session {
       // A lost server is watched already, and read again once it is back.
       if (connectivity.unreachable) return move('offline')
       await connectivity.confirmLoss(epoch)
-      return move(connectivity.online ? 'unavailable' : 'offline')
+      // What is on this device stays in view while the server is asked again.
+      return move(connectivity.online && this.#status !== 'offline' ? 'unavailable' : 'offline')
     }
     if (answer.status === 401) return move('anonymous')
     if (answer.status === 429) return move('rate_limited')
@@ -81,6 +82,11 @@ class Session {
     if (answer.ok && typeof body?.session_id === 'string') return move('signedIn', body)
     if (answer.status === 426 && body?.code === 'client_outdated') await announceOutdated()
     move('unavailable')
+  }
+
+  /** Until somebody answers, the page is what it is without a network. */
+  presumeOffline(): void {
+    if (this.#status === 'loading') this.#status = 'offline'
   }
 
   /** Asks whose sign-in it is by now, which another tab may have changed. Whether the server has said so. */

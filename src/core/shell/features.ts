@@ -15,9 +15,11 @@ export type Screen = Component<{ route: Route }>
 export type ScreenLoader = () => Promise<{ default: Screen }>
 type Piece<Props extends Record<string, unknown> = Record<string, never>> = () => Promise<{ default: Component<Props> }>
 
-/** The manager of offline downloads, as far as a chosen profile wakes it. */
+/** The manager of offline downloads, as far as the start needs it. */
 export interface OfflineManager {
-  start(): void
+  /** What the profile can play without a network. */
+  readonly ready: readonly unknown[]
+  start(): Promise<void>
   wake(): void
 }
 
