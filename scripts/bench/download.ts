@@ -1,47 +1,29 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { BrowserContextOptions, Page } from 'playwright-core'
 import { build } from 'vite'
 import type { DownloadRecord } from '#core/platform/storage/records.ts'
 import type { Sha256 } from '#core/platform/storage/sha256.ts'
 import { launchProfile } from '../chromium.ts'
-import { type Bench, printMemory, printTime, withPage } from './bench.ts'
+import { DEVICES } from '../visit.ts'
+import { type Bench, median, printCount, printMemory, printTime, repeat, withPage } from './bench.ts'
+import { open, scroll } from './scrolling.ts'
 
 const FILM = 'a-coat-for-every-weather'
 const SIZE = 2 ** 30
 
-/** What the page notes of itself. */
-interface Noted {
-  longestTask: number
-  /** Bytes that it read back from blobs, as the stored parts are. */
-  reread: number
-  askedAt: number
-}
+/** A phone in somebody's hand, on the Wi-Fi of a home. */
+const TIMES_SLOWER = 6
+const WIFI_BYTES_PER_S = 15e6
+const IN_HAND = { speed: 3, frames: 240 }
 
-const watchPage = () => {
-  const noted = Object.assign(globalThis, { longestTask: 0, reread: 0, askedAt: 0 })
+const watchTasks = () => {
+  const noted = Object.assign(globalThis, { longestTask: 0 })
   new PerformanceObserver((list) => {
     for (const { duration } of list.getEntries()) noted.longestTask = Math.max(noted.longestTask, duration)
   }).observe({ type: 'longtask' })
-  const { slice } = Blob.prototype
-  Blob.prototype.slice = function (...range) {
-    const piece = slice.apply(this, range)
-    noted.reread += piece.size
-    return piece
-  }
-  const { fetch } = globalThis
-  noted.fetch = (address, init) => {
-    if (String(address).includes('/m/o/')) Object.assign(noted, { askedAt: Date.now(), longestTask: 0 })
-    return fetch(address, init)
-  }
 }
-
-const notedBy = (page: Page) =>
-  page.evaluate(() => {
-    const { longestTask, reread, askedAt } = globalThis as unknown as Noted
-    return { longestTask, reread, askedAt }
-  })
 
 /** The application's hasher alone, over as many bytes. */
 async function timeHashing({ dist }: Bench, page: Page): Promise<number> {
@@ -85,32 +67,85 @@ async function recordWhen(page: Page, holds: (record: DownloadRecord) => boolean
   throw new Error('the download does not get on')
 }
 
-/** With the buffers of the chunks, which are no part of the heap. */
-async function weighAll(page: Page): Promise<number> {
+/** In the worker that transfers, with the buffers of the chunks, which are no part of the heap. */
+async function weighWorker(page: Page): Promise<number> {
   const devtools = await page.context().newCDPSession(page)
-  await devtools.send('HeapProfiler.collectGarbage')
-  const { usedSize, backingStorageSize } = await devtools.send('Runtime.getHeapUsage')
+  const attached = new Promise<string>((resolve) =>
+    devtools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'worker') resolve(sessionId)
+    }),
+  )
+  const answered = new Promise<string>((resolve) =>
+    devtools.on('Target.receivedMessageFromTarget', ({ message }) => {
+      if (message.includes('usedSize')) resolve(message)
+    }),
+  )
+  await devtools.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false })
+  const sessionId = await attached
+  for (const [id, method] of ['HeapProfiler.collectGarbage', 'Runtime.getHeapUsage'].entries()) {
+    await devtools.send('Target.sendMessageToTarget', { sessionId, message: JSON.stringify({ id, method }) })
+  }
+  const { usedSize, backingStorageSize } = JSON.parse(await answered).result
   await devtools.detach()
   return usedSize + backingStorageSize
 }
 
 /** Has the server hold the film for a browser whose profile is on a disk: a private window keeps its files in memory. */
-function withDownload<T>(bench: Bench, run: (page: Page) => Promise<T>): Promise<T> {
+function withDownload<T>(bench: Bench, run: (page: Page) => Promise<T>, device?: BrowserContextOptions): Promise<T> {
   return withPage(bench, async (signedIn) => {
     const folder = await mkdtemp(join(tmpdir(), 'orvan-profile-'))
-    const context = await launchProfile(folder, { baseURL: bench.house.url })
+    const context = await launchProfile(folder, { ...device, baseURL: bench.house.url })
     try {
       await context.addCookies(await signedIn.context().cookies())
-      await context.addInitScript(watchPage)
+      await context.addInitScript(watchTasks)
       await context.request.post('api/v1/offline/downloads', { data: { item_id: FILM, preset: 'phone' } })
-      const page = await context.newPage()
-      await Promise.all([page.waitForRequest('**/m/o/*'), page.goto('settings')])
-      return await run(page)
+      return await run(await context.newPage())
     } finally {
       await context.close()
       await rm(folder, { recursive: true, force: true })
     }
   })
+}
+
+const whenAsked = (page: Page) => page.waitForRequest('**/m/o/*', { timeout: 60_000 }).then(() => Date.now())
+
+/** Scrolls on a slow phone before a film downloads, and while it does. */
+async function benchInHand(bench: Bench): Promise<void> {
+  const { control } = bench.house
+  control.setDownloadLine({ bits_per_s: 8 * WIFI_BYTES_PER_S })
+  control.holdJobs({ state: 'preparing' })
+  const scrollThrough = (page: Page) =>
+    repeat(async () => {
+      await page.evaluate(() => scrollTo(0, 0))
+      await page.waitForTimeout(500)
+      return (await scroll(page, IN_HAND)).dropped
+    }).then(median)
+
+  await withDownload(
+    bench,
+    async (page) => {
+      await open(page, 'library/films')
+      // The posters come with the first time.
+      await scroll(page, IN_HAND)
+      const devtools = await page.context().newCDPSession(page)
+      // It slows the page's own thread alone; a phone has others, too.
+      await devtools.send('Emulation.setCPUThrottlingRate', { rate: TIMES_SLOWER })
+      const without = await scrollThrough(page)
+
+      const asked = whenAsked(page)
+      control.holdJobs({})
+      await asked
+      const from = await recordWhen(page, ({ parts }) => parts > 0)
+      const during = await scrollThrough(page)
+      const to = await recordWhen(page, ({ parts }) => parts > from.parts)
+      printCount(`frames dropped, of ${IN_HAND.frames}, beside no download`, during, without)
+      const rate = (to.bytesDone - from.bytesDone) / (to.updatedAt - from.updatedAt) / 1000
+      console.log(`meanwhile ${rate.toFixed(1)} MB a second, on a line of ${WIFI_BYTES_PER_S / 1e6}`)
+      if (to.state === 'ready') console.log('It was there before the scrolling ended: these figures are too good.')
+    },
+    DEVICES.phone,
+  )
+  control.setDownloadLine({})
 }
 
 export async function benchDownload(bench: Bench): Promise<void> {
@@ -121,8 +156,12 @@ export async function benchDownload(bench: Bench): Promise<void> {
   await withDownload(bench, async (page) => {
     const devtools = await page.context().newCDPSession(page)
     await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
+    const asked = whenAsked(page)
+    await page.goto('settings')
+    const askedAt = await asked
+    await page.evaluate(() => Object.assign(globalThis, { longestTask: 0 }))
     const { updatedAt } = await recordWhen(page, ({ state }) => state === 'ready')
-    const { askedAt, longestTask } = await notedBy(page)
+    const longestTask = await page.evaluate(() => (globalThis as unknown as { longestTask: number }).longestTask)
     printTime('1 GiB stored, beside hashing it (one run)', updatedAt - askedAt, hashing)
     // On a slow disk or a busy machine the line above measures those.
     const { metrics } = await devtools.send('Performance.getMetrics')
@@ -135,14 +174,16 @@ export async function benchDownload(bench: Bench): Promise<void> {
   })
 
   await withDownload(bench, async (page) => {
+    await Promise.all([whenAsked(page), page.goto('settings')])
     const weighAt = (share: number) =>
-      recordWhen(page, ({ bytesDone }) => bytesDone >= share * SIZE).then(() => weighAll(page))
+      recordWhen(page, ({ bytesDone }) => bytesDone >= share * SIZE).then(() => weighWorker(page))
     const [early, late] = [await weighAt(0.1), await weighAt(0.7)]
     printMemory('seven times the bytes', early, late)
     await page.reload()
     await recordWhen(page, ({ state }) => state === 'ready')
-    const resumed = control.downloadLog().at(-1)?.range
-    console.log(`after a reload: asked for ${resumed}, read ${(await notedBy(page)).reread} stored bytes again`)
+    console.log(`after a reload: asked for ${control.downloadLog().at(-1)?.range}`)
   })
+
+  await benchInHand(bench)
   control.setOffline({ file_bytes: 0 })
 }

@@ -23,7 +23,7 @@ interface Run {
 }
 
 /** Scrolls down for a number of frames, a step in each. */
-async function scroll(page: Page, pace: Pace): Promise<Run> {
+export async function scroll(page: Page, pace: Pace): Promise<Run> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable')
   const worked = async () => {
@@ -83,7 +83,7 @@ async function plainGrid(bench: Bench, page: Page): Promise<string> {
   return address
 }
 
-async function open(page: Page, address: string): Promise<void> {
+export async function open(page: Page, address: string): Promise<void> {
   await page.goto(address)
   await page.locator(TILE).first().waitFor()
   await page.waitForLoadState('networkidle')

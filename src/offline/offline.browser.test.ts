@@ -8,7 +8,7 @@ import { writeFile } from '#core/platform/browser/handles.ts'
 import { browserPlatform } from '#core/platform/browser/platform.ts'
 import { shellPlatform } from '#core/platform/native-platform.ts'
 import { bytesOf } from '#core/platform/storage/bytes.ts'
-import { downloadsTable, offlineMigrations, openOfflineDb } from '#core/platform/storage/database.ts'
+import { downloadsTable, offlineMigrations, openOfflineDb, outboxTable } from '#core/platform/storage/database.ts'
 import { unlessLocked } from '#core/platform/storage/locks.ts'
 import { sha256Hex } from '#core/platform/storage/sha256.ts'
 import { type Serving, serveFile, someBytes, wipeStorage } from '#core/platform/storage/testing.ts'
@@ -17,6 +17,7 @@ import { deferred } from '#core/testing/deferred.ts'
 import { schemaTooNew } from '#core/updates/prompt.ts'
 import { exportToFolder } from './export.ts'
 import { Deletions } from './manager/deletions.ts'
+import { Outbox } from './manager/outbox.ts'
 import { Owner } from './manager/owner.svelte.ts'
 import { OfflineManager } from './offline.svelte.ts'
 import type { DownloadRecord, LocalPlayback, OfflineDownload, OfflineJob, OfflineSyncRequest } from './records.ts'
@@ -85,6 +86,8 @@ const count = (sent: Sent[], call: string) => bodies(sent, call).length
 async function setUp(more: Parameters<typeof answerApi>[0] = {}) {
   const server = { held: [] as OfflineDownload[], file: FILM, line: {} as Serving, removed: [] as string[], fetches: 0 }
   const real = fetch
+  // No test answers a worker's requests; without one the page transfers by itself.
+  vi.stubGlobal('Worker', undefined)
   vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
     if (String(url).endsWith('/m/sub')) return new Response('WEBVTT')
     if (!String(url).endsWith('/m/f')) return real(url, init)
@@ -346,7 +349,7 @@ describe('a download that stands still', () => {
   })
 })
 
-test('the newest come first, but the episodes of a series in their order; those of a deleted profile go', async () => {
+test('the newest come first, but the episodes of a series in their order; what a deleted profile has left goes', async () => {
   const { offline, sent } = await setUp()
   offline.close()
   const table = downloadsTable(await openOfflineDb(indexedDB))
@@ -362,17 +365,19 @@ test('the newest come first, but the episodes of a series in their order; those 
   await put('track2', 6, track(2))
   await put('new', 7)
   await put('gone', 8, { profileId: 'b' })
+  const watched = { kind: 'watched', itemId: 'gone', at: '' } as const
+  await new Outbox(outboxTable(await openOfflineDb(indexedDB))).add({ ...watched, profileId: 'b' })
   const page = await openPage(sent)
   expect(page.items.map(({ itemId }) => itemId).join(' ')).toBe('new track1 track2 1x1 1x2 2x1 old')
 
   // Of another account, it may come back.
   await page.refresh()
-  expect(page.all).toHaveLength(8)
+  expect([page.all.length, page.busy()]).toEqual([8, true])
   profileState.set({ items: [{ id: 'a', selected: true }, { id: 'b' }] as Profile[], max: 5 })
   page.wake()
   choose('a')
   page.wake()
-  await expect.poll(() => page.all).toHaveLength(7)
+  await expect.poll(() => [page.all.length, page.busy()]).toEqual([7, false])
 })
 
 test('a profile that is missing under another account is not gone', () => {
@@ -457,6 +462,28 @@ describe('a deletion', () => {
     await expect.poll(lockNames).toEqual([])
     await other.refresh()
     expect(other.all).toEqual([])
+  })
+
+  test('of a film that still plays leaves room for another quality of it, and ends with the player', async () => {
+    const { offline, server, downloaded, reaches } = await setUp()
+    await downloaded()
+    const copy = await offline.local('f')
+    await offline.remove('f')
+    await expect.poll(() => server.held).toEqual([])
+    server.file = someBytes(700, 2)
+    await offline.download(card, 'tablet')
+    await reaches({ state: 'ready', preset: 'tablet', size: 700 })
+    expect(await (await fetch(copy?.url ?? '')).blob().then(bytesOf)).toEqual(FILM)
+
+    copy?.release()
+    const place = await (await navigator.storage.getDirectory()).getDirectoryHandle('orvan-offline')
+    const files = async () => {
+      const names: string[] = []
+      for await (const [name, { kind }] of place.entries()) if (kind === 'directory') names.push(name)
+      return names
+    }
+    await expect.poll(files).toHaveLength(1)
+    expect((await offline.fileOf('f'))?.blob.size).toBe(700)
   })
 
   test('outlives the tab that asked for it, and hides the film from every other', async () => {

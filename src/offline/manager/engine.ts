@@ -1,6 +1,7 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
+import { browserDownloader } from '#core/platform/browser/downloader.ts'
 import { browserPlatform } from '#core/platform/browser/platform.ts'
 import { shellPlatform } from '#core/platform/native-platform.ts'
 import type { Platform } from '#core/platform/platform.ts'
@@ -75,7 +76,8 @@ export class Engine {
     this.rules = rules
     this.outbox = new Outbox(tables.outbox)
     this.deletions = new Deletions(owner)
-    this.transfers = new Transfers(stock, platform, () => this.schedulePoll(ACTIVE_POLL_MS))
+    const { network, downloader = browserDownloader(store, adapter.backend) } = platform
+    this.transfers = new Transfers(stock, { network, downloader }, () => this.schedulePoll(ACTIVE_POLL_MS))
     this.arrivals = new Arrivals(stock, this.deletions)
     this.copies = new Copies(stock, adapter, this.transfers)
     const { outbox, copies, deletions } = this
@@ -174,13 +176,16 @@ export class Engine {
     if (wait !== undefined) this.schedulePoll(wait)
   }
 
-  /** Nobody could see or delete what a deleted profile has left. */
+  /** Nobody could see or delete what a deleted profile has left, nor tell the server what it has watched. */
   async #dropOrphans(): Promise<void> {
     const { held, owner, refresh } = this.stock
     const gone = owner.goneProfiles()
-    const orphans = held.all.filter(({ profileId }) => gone.includes(profileId))
-    if (orphans.length === 0 || !(await owner.isMeant(owner.profileId))) return
+    const isOrphan = ({ profileId }: { profileId: string }) => gone.includes(profileId)
+    const orphans = held.all.filter(isOrphan)
+    const untold = (await this.outbox.pending()).filter(isOrphan)
+    if (orphans.length + untold.length === 0 || !(await owner.isMeant(owner.profileId))) return
     for (const { key } of orphans) await this.copies.remove(key)
+    await this.outbox.drop(untold)
     await refresh()
   }
 

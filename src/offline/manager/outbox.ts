@@ -54,6 +54,10 @@ export class Outbox {
     return all.filter((op) => profileId === undefined || op.profileId === profileId).sort((a, b) => a.seq - b.seq)
   }
 
+  async drop(ops: readonly OutboxOp[]): Promise<void> {
+    for (const { id } of ops) await this.#table.delete(id)
+  }
+
   /** Nothing when there was nothing to send. */
   flush(profileId: string, send: Send, inventory?: string[]): Promise<OfflineSyncResponse | undefined> {
     const flush =

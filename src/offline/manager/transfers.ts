@@ -1,14 +1,13 @@
 import { createChain } from '#core/plain/chain.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
-import type { Platform } from '#core/platform/platform.ts'
+import { pauseAbandoned } from '#core/platform/storage/change.ts'
 import type { DownloadProgress } from '#core/platform/storage/contract.ts'
 import { ignore, UrlGoneError } from '#core/platform/storage/errors.ts'
 import { lockedKeys } from '#core/platform/storage/locks.ts'
 import { isPausedByUser } from '#core/platform/storage/records.ts'
-import { storeDownloader } from '#core/platform/storage/store.ts'
 import { offlineApi } from '../api.ts'
 import type { DownloadReport } from '../exchanges.ts'
-import { DownloadQueue, type QueueEvent } from '../queue.ts'
+import { DownloadQueue, type QueueEvent, type QueueOptions } from '../queue.ts'
 import type { DownloadRecord } from '../records.ts'
 import { fetchExtras } from './extras.ts'
 import type { Stock } from './holdings.svelte.ts'
@@ -47,24 +46,17 @@ export class Transfers {
   #adoptPending = false
 
   /** `retry` has the manager look at the server's list again soon. */
-  constructor(stock: Stock, { network, downloader }: Pick<Platform, 'network' | 'downloader'>, retry: () => void) {
+  constructor(stock: Stock, means: Pick<QueueOptions, 'network' | 'downloader'>, retry: () => void) {
     this.#stock = stock
     this.#retry = retry
-    this.jobs = new DownloadQueue({
-      network,
-      downloader: downloader ?? storeDownloader(stock.store),
-      onEvent: (key, event) => this.#onQueue(key, event),
-    })
+    this.jobs = new DownloadQueue({ ...means, onEvent: (key, event) => this.#onQueue(key, event) })
   }
 
   /** A page that was closed leaves its transfer as `downloading`; one that another tab runs is left alone. */
   async pauseAbandoned(): Promise<void> {
     const locked = await lockedKeys()
     for (const { key, state } of this.#stock.held.all) {
-      if (state !== 'downloading' || locked.has(key)) continue
-      await this.#stock.change(key, (stored) =>
-        stored.state === 'downloading' ? { state: 'paused', reason: 'network' } : undefined,
-      )
+      if (state === 'downloading' && !locked.has(key)) await this.#stock.change(key, pauseAbandoned)
     }
   }
 

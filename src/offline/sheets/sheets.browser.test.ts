@@ -5,6 +5,7 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import DownloadButton from '../DownloadButton.svelte'
 import DownloadRow from '../downloads/DownloadRow.svelte'
+import Storage from '../downloads/Storage.svelte'
 import { offline } from '../offline.svelte.ts'
 import RuleSheet from '../RuleSheet.svelte'
 import type { DownloadRecord } from '../records.ts'
@@ -167,4 +168,14 @@ test('a trip leaves out the albums whose tracks are here, and a full device has 
   await getByRole('combobox').selectOptions('This device')
   await expect.element(getByText('Not everything fits')).toBeVisible()
   await expect.element(getByRole('button', { name: 'Download all' })).toBeDisabled()
+})
+
+test('what is stored is not told before the storage is open', async () => {
+  const status = vi.spyOn(offline, 'status', 'get').mockReturnValue('starting')
+  const early = await render(Storage)
+  await expect.element(early.getByText('Downloaded 0 bytes')).not.toBeVisible()
+  await early.unmount()
+  status.mockReturnValue('ready')
+  const { getByText } = await render(Storage)
+  await expect.element(getByText('Downloaded 0 bytes')).toBeVisible()
 })

@@ -1,3 +1,4 @@
+import type { Bytes } from '../storage/bytes.ts'
 import type { PartWriter } from '../storage/contract.ts'
 import { ignore, isNamed } from '../storage/errors.ts'
 
@@ -42,5 +43,46 @@ export async function partWriter(file: FileSystemFileHandle): Promise<PartWriter
       await stream.close()
     },
     abort: () => stream.abort().catch(ignore),
+  }
+}
+
+/** What the page's type library does not know of a worker. The oldest engines answer promises, save for `write`. */
+interface SyncAccess {
+  write(bytes: Bytes, place: { at: number }): number
+  truncate(size: number): void | Promise<void>
+  flush(): void | Promise<void>
+  close(): void | Promise<void>
+}
+
+export const canWriteDirectly = () => 'createSyncAccessHandle' in FileSystemFileHandle.prototype
+
+/** Writes a file as the bytes come, which browsers allow in a worker only. */
+export async function directWriter(file: FileSystemFileHandle): Promise<PartWriter> {
+  const access = await (file as unknown as { createSyncAccessHandle(): Promise<SyncAccess> }).createSyncAccessHandle()
+  // A worker that was ended in the middle of this part has left its beginning.
+  await access.truncate(0)
+  let size = 0
+  return {
+    async add(chunk) {
+      for (let at = 0; at < chunk.length; ) {
+        const written = access.write(chunk.subarray(at), { at: size })
+        // The last bytes of a full disk are taken without a complaint.
+        if (written === 0) throw new DOMException('nothing was written', 'QuotaExceededError')
+        size += written
+        at += written
+      }
+    },
+    async end() {
+      await access.flush()
+      await access.close()
+    },
+    async abort() {
+      try {
+        await access.truncate(0)
+        await access.close()
+      } catch {
+        // It has ended already.
+      }
+    },
   }
 }

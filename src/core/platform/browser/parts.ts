@@ -1,8 +1,9 @@
 import type { PartStore } from '../storage/contract.ts'
 import { readFrom, writeTo } from '../storage/database.ts'
 import { ignore, isNoSpace, SchemaTooNewError } from '../storage/errors.ts'
+import type { Backend } from '../storage/records.ts'
 import { unlessAbsent, writeFile } from './handles.ts'
-import { fullWhen, partWriter } from './part-writer.ts'
+import { canWriteDirectly, directWriter, fullWhen, partWriter } from './part-writer.ts'
 
 const LAYOUT = 1
 
@@ -35,8 +36,10 @@ export async function opfsParts(): Promise<PartStore | undefined> {
   return {
     name: 'opfs',
     write: async (file, index, bytes) => writeFile(await directory(file, true), partName(index), bytes),
-    open: async (file, index) =>
-      partWriter(await (await directory(file, true)).getFileHandle(partName(index), { create: true })),
+    async open(file, index) {
+      const part = await (await directory(file, true)).getFileHandle(partName(index), { create: true })
+      return canWriteDirectly() ? directWriter(part) : partWriter(part)
+    },
     read: (file, index) =>
       unlessAbsent(async () => (await (await directory(file)).getFileHandle(partName(index))).getFile()),
     tidy: (file) => clear(file, (name) => name.endsWith('.part')).catch(ignore),
@@ -81,4 +84,10 @@ export function cacheParts(): PartStore {
       }
     },
   }
+}
+
+/** Also those that were chosen on an earlier day. */
+export async function partsOf(db: IDBDatabase, backend: Backend): Promise<PartStore | undefined> {
+  const stores = { opfs: opfsParts, idb: () => idbParts(db), cache: cacheParts, fs: () => undefined }
+  return stores[backend]()
 }

@@ -6,7 +6,7 @@ import { BROWSER_LOCATION } from '../storage/records.ts'
 import { BROWSER_PART_SIZE } from '../storage/store.ts'
 import { folderPicker } from './folder.ts'
 import { browserNetwork } from './network.ts'
-import { cacheParts, idbParts, opfsParts, storesBlobs } from './parts.ts'
+import { cacheParts, idbParts, opfsParts, partsOf, storesBlobs } from './parts.ts'
 
 const quota: StorageQuota = {
   async estimate() {
@@ -37,13 +37,12 @@ async function bestParts(db: IDBDatabase): Promise<PartStore> {
 async function openAdapter(onNewer?: () => void): Promise<StorageAdapter> {
   const db = await openOfflineDb(indexedDB, onNewer)
   const parts = await bestParts(db)
-  const others = { opfs: opfsParts, idb: () => idbParts(db), cache: cacheParts, fs: () => undefined }
   return {
     location,
     backend: parts.name,
     partSize: BROWSER_PART_SIZE,
     parts,
-    partsOf: async (backend) => others[backend](),
+    partsOf: (backend) => partsOf(db, backend),
     tables: tablesOf(db),
     quota,
     files: folderPicker(),

@@ -31,6 +31,10 @@ export async function changeDownload(
   return result && withDownloadDefaults(result)
 }
 
+/** For a transfer that has died with its page or its worker. */
+export const pauseAbandoned: Change = ({ state }) =>
+  state === 'downloading' ? { state: 'paused', reason: 'network' } : undefined
+
 /*
  * What a transfer may write over a state that it finds, in the browser and in the apps alike:
  *

@@ -37,16 +37,19 @@ export function migrationSteps(steps: Migration[], found: number, supported: num
   return steps.filter(({ to }) => to > found && to <= supported).sort((a, b) => a.to - b.to)
 }
 
-/** For connections that the browser has closed by itself, as it does on a full disk: the way to a new one. */
+/**
+ * The way to a new connection, for those that the browser has closed by itself, as it does on a full disk, and for those
+ * that made way when somebody deleted the database.
+ */
 const reopeners = new WeakMap<IDBDatabase, () => Promise<IDBDatabase>>()
 
-function reopenOnClose(db: IDBDatabase, open: () => Promise<IDBDatabase>): void {
+function reopenLater(db: IDBDatabase, open: () => Promise<IDBDatabase>): void {
   let next: Promise<IDBDatabase> | undefined
   const forget = (error: unknown) => {
     next = undefined
     throw error
   }
-  db.onclose = () => reopeners.set(db, () => (next ??= open().catch(forget)))
+  reopeners.set(db, () => (next ??= open().catch(forget)))
 }
 
 async function living(db: IDBDatabase): Promise<IDBDatabase> {
@@ -78,11 +81,13 @@ export function openOfflineDb(
       const db = request.result
       // Nobody waits for it any more, and it would block the next page in turn.
       if (blocked) return db.close()
+      const reopen = () => reopenLater(db, () => openOfflineDb(factory, onNewer, steps, version))
+      db.onclose = reopen
       db.onversionchange = ({ newVersion }) => {
         db.close()
-        if (newVersion !== null && newVersion > version) onNewer?.()
+        if (newVersion === null) reopen()
+        else if (newVersion > version) onNewer?.()
       }
-      reopenOnClose(db, () => openOfflineDb(factory, onNewer, steps, version))
       resolve(db)
     }
     request.onerror = () => {

@@ -131,12 +131,14 @@ test('a file that has no digest is continued only while its server calls it the 
   expect(asked[2]).toEqual({ Range: 'bytes=768-' })
 })
 
-test('room is promised to a download before the server tells its size', async () => {
+test('room is promised to a download before the server tells its size, but not to one that will not come', async () => {
   const { store, run } = await setUp()
   await store.update(key, { preset: 'phone', durationS: 100 })
   expect(await store.usage()).toMatchObject({ stored: 0, pending: 52_000_000 })
   await store.update(key, { preset: 'original', originalSize: 4_000_000_000 })
   expect(await store.usage()).toMatchObject({ stored: 0, pending: 4_000_000_000 })
+  await store.update(key, { state: 'failed', reason: 'gone' })
+  expect(await store.usage()).toMatchObject({ stored: 0, pending: 0 })
   await run()
   expect(await store.usage()).toMatchObject({ stored: FILM.length, pending: 0 })
 })
@@ -288,7 +290,7 @@ test('only a part that is not there counts as evicted', async () => {
   expect(await store.get(key)).toMatchObject({ state: 'failed', reason: 'evicted', bytesDone: 0 })
 })
 
-test('a connection that the browser has closed is opened again', async () => {
+test('a connection that the browser has closed is opened again, and so is one to a database that was deleted', async () => {
   const db = await openOfflineDb(indexedDB)
   const store = new OfflineStore({ downloads: downloadsTable(db), parts: idbParts(db) })
   await store.create({ profileId: 'p', itemId: 'film' })
@@ -297,6 +299,10 @@ test('a connection that the browser has closed is opened again', async () => {
   expect(await store.list()).toHaveLength(1)
   await store.remove('p/film')
   expect(await store.list()).toEqual([])
+
+  await wipeStorage()
+  await store.create({ profileId: 'p', itemId: 'film' })
+  expect(await store.list()).toHaveLength(1)
 })
 
 test('records from before there was a server or a profile get their ids, and keep their bytes', async () => {

@@ -120,13 +120,20 @@ export class OfflineStore {
     this.#unsaved.add(key)
   }
 
-  /** A record that somebody else made meanwhile stays, and is the answer; so does a whole one that was to go. */
+  /**
+   * A record that somebody else made meanwhile stays, and is the answer. So does one that was to go, if it is whole and
+   * of the quality that is asked for; any other leaves, which it may do only after its player.
+   */
   async create(fields: NewDownload): Promise<DownloadRecord> {
     const named = this.draft(fields)
-    const draft = { ...named, file: await this.freeFile(named.key) }
+    const isWanted = ({ state, preset }: DownloadRecord) => state === 'ready' && preset === named.preset
+    const before = await this.occupant(named.key)
+    const leaving = before?.deleted && !isWanted(before) ? before : undefined
+    if (leaving) await this.retire(leaving)
+    const draft = { ...named, file: await this.freeFile(named.key, leaving?.file) }
     const record = await this.#options.downloads.update(draft.key, (stored) => {
       if (!stored?.deleted) return stored ? undefined : draft
-      return stored.state === 'ready' ? withFields(stored, { deleted: undefined }) : draft
+      return isWanted(stored) ? withFields(stored, { deleted: undefined }) : draft
     })
     return this.#shown(record ?? draft)
   }

@@ -24,7 +24,9 @@ export function usageTotals(
   for (const record of records) {
     const { stored, size } = live[record.key] ?? { stored: record.bytesDone, size: 0 }
     totals.stored += stored
-    if (record.state !== 'ready') totals.pending += Math.max(0, (size || expectedSize(record)) - stored)
+    // A failed one does not come, unless the user asks for it again.
+    if (record.state === 'ready' || record.state === 'failed') continue
+    totals.pending += Math.max(0, (size || expectedSize(record)) - stored)
   }
   return totals
 }
