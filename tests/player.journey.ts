@@ -52,6 +52,8 @@ it('a film goes on while one browses, and after a reload', async ({ house, visit
   await Promise.all([page.waitForEvent('load'), reload.click()])
   await page.getByRole('region', { name: 'Mini player' }).waitFor()
   await playsPast(page, 1000)
+  // Closed where it came back, it would have nothing to tell.
+  await playsPast(page, (await page.evaluate(() => document.querySelector('video')?.currentTime ?? 0)) + 2)
 
   await page.getByRole('button', { name: 'Close the player' }).click()
   await expect.poll(() => lastStop(house)?.body).toMatchObject({ position_s: expect.closeTo(3500, -3) })

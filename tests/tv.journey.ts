@@ -143,7 +143,7 @@ it.for([
     await press(page, 'ArrowDown')
     await focused(page, 'Search')
     answered.resolve()
-    await focusIsOn(page.locator('main header button').first())
+    await focusIsOn(page.locator('main header button:enabled').first())
     seasons.resolve()
     await focusIsOn(page.locator(`main header ${start}`).first())
   },
