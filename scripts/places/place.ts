@@ -3,6 +3,7 @@ import type { Page, Request } from 'playwright-core'
 import type { ShellKind } from '#core/platform/native-shell.ts'
 import type { Shell } from '../../local-server/native/index.ts'
 import type { House, Visitor } from '../visit.ts'
+import { movesOf, watchMoves } from './moves.ts'
 
 /** Asks the API as the administrator. */
 // biome-ignore lint/suspicious/noExplicitAny: each place knows what it asked for
@@ -45,6 +46,7 @@ export function tour(house: House, visitor: Visitor, kind?: ShellKind) {
     if (shell) app.prepare?.(shell)
     const page = await house.visit({ ...visitor, ...(as && { as }), shell })
     watchRequests(page)
+    await watchMoves(page)
     if (kind) watchRefusals(page)
     return page.on('pageerror', (error) => errors.push(`${error}`))
   }
@@ -66,7 +68,7 @@ export function tour(house: House, visitor: Visitor, kind?: ShellKind) {
 
   const visited = new Set<string>()
 
-  /** Answers the page once it has come to rest, and what it threw on the way. */
+  /** Answers the page once it has come to rest, what it threw on the way, and what moved while it loaded. */
   async function goTo({ name, at, as = ADMIN, shell, open, after = [] }: Place) {
     for (const earlier of after) if (!visited.has(earlier.name)) await goTo(earlier)
     visited.add(name)
@@ -74,11 +76,12 @@ export function tour(house: House, visitor: Visitor, kind?: ShellKind) {
     const path = typeof at === 'string' ? at : await at({ ask, house })
     await page.goto(path.slice(1))
     await atRest(page)
+    const moves = await movesOf(page)
     if (open) {
       await open(page)
       await atRest(page)
     }
-    return { page, errors: errors.splice(0) }
+    return { page, errors: errors.splice(0), moves }
   }
 
   return { goTo }

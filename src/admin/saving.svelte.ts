@@ -33,7 +33,7 @@ export class Saving {
     return message && say(message)
   }
 
-  run(save: () => Promise<void>): Promise<boolean> {
+  run(save: () => Promise<unknown>): Promise<boolean> {
     return this.attempt.change(async () => {
       this.#fields = {}
       const edits = this.#edits

@@ -1,4 +1,5 @@
 import { untrack } from 'svelte'
+import { securityApi } from '#accounts/api/security.ts'
 import { hasCode, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { createPoller, type Poller } from '#core/plain/poller.ts'
@@ -38,6 +39,8 @@ export class AdminStore {
   readonly history = this.#doc(() => this.api.history(this.metric))
   readonly limits = this.#doc(() => this.api.limits())
   readonly updates = this.#doc(() => this.api.updates())
+  /** How the administrator's own account is protected; to be refused that is no matter of the console. */
+  readonly protection = new AdminDoc(() => securityApi().status())
   readonly largest: LargestTitles
   readonly backupList: BackupList
 
@@ -49,6 +52,11 @@ export class AdminStore {
     this.api = client
     this.largest = new LargestTitles(client, this.noteAuth)
     this.backupList = new BackupList(client, this.noteAuth)
+  }
+
+  /** What the first section says is known, so what stands below it will not be pushed away. */
+  get healthKnown(): boolean {
+    return [this.health, this.integrations, this.protection].every(({ status }) => status !== 'loading')
   }
 
   #doc<T>(fetcher: () => Promise<T>): AdminDoc<T> {

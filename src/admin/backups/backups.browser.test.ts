@@ -6,13 +6,25 @@ import { answerApi } from '#core/testing/api.ts'
 import { AdminStore } from '../store.svelte.ts'
 import BackupsTab from './BackupsTab.svelte'
 
-test('a backup is restored only by the answer to a question', async () => {
+const backup = { id: 'a', state: 'complete', kind: 'manual', created_at: '2030-01-01T00:00:00Z', schema_version: 1 }
+
+async function open(items: object[]) {
   await i18n.ensure('admin', 'server')
-  const backup = { id: 'a', state: 'complete', kind: 'manual', created_at: '2030-01-01T00:00:00Z', schema_version: 1 }
-  const sent = answerApi({ 'GET /admin/backups?limit=20': { items: [backup] }, 'POST /admin/backups/a/restore': {} })
+  const sent = answerApi({ 'GET /admin/backups?limit=20': { items }, 'POST /admin/backups/a/restore': {} })
   const store = new AdminStore()
   await store.backupList.refreshBackups()
   await render(BackupsTab, { store })
+  return sent
+}
+
+test('a backup in a state that only a newer server knows does not hide the others', async () => {
+  await open([{ ...backup, id: 'b', state: 'verifying' }, backup])
+  await expect.element(page.getByText('verifying')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Restore', exact: true })).toBeVisible()
+})
+
+test('a backup is restored only by the answer to a question', async () => {
+  const sent = await open([backup])
   const restores = () => sent.filter(({ call }) => call.endsWith('restore'))
   await page.getByRole('button', { name: 'Restore', exact: true }).click()
   await expect.element(page.getByRole('button', { name: 'Cancel', exact: true })).toHaveFocus()

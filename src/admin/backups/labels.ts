@@ -2,11 +2,15 @@ import type { Message } from '#core/api/errors.ts'
 import type { Tone } from '../parts/tones.ts'
 import type { Backup, BackupKind, BackupState } from './records.ts'
 
-export const backupStates: Record<BackupState, { label: string; tone: Tone }> = {
-  running: { label: 'admin.backups.state.running', tone: 'warn' },
-  complete: { label: 'admin.backups.state.complete', tone: 'ok' },
-  failed: { label: 'admin.backups.state.failed', tone: 'bad' },
+export const backupStateKeys: Record<BackupState, string> = {
+  running: 'admin.backups.state.running',
+  complete: 'admin.backups.state.complete',
+  failed: 'admin.backups.state.failed',
 }
+
+const stateTones: Partial<Record<BackupState, Tone>> = { complete: 'ok', failed: 'bad' }
+
+export const backupTone = (state: BackupState): Tone => stateTones[state] ?? 'warn'
 
 export const backupKindKeys: Record<BackupKind, string> = {
   manual: 'admin.backups.kind.manual',

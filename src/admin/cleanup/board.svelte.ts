@@ -212,5 +212,9 @@ export class CleanupBoard {
     if (this.sheet === sheet) return this.#refused(error)
   }
 
-  readonly #refused = (error: unknown) => (this.halt(error) ? undefined : wordFailure(error))
+  readonly #refused = (error: unknown): Promise<Message> | undefined => {
+    if (!this.halt(error)) return wordFailure(error)
+    // It would stand empty over the console's note.
+    if (!this.sheet?.preview) this.closeSheet()
+  }
 }

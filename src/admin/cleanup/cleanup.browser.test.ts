@@ -108,6 +108,18 @@ describe('the board', () => {
 })
 
 describe('the sheet', () => {
+  test('when the console halts, a sheet closes that has nothing to show, and no other', async () => {
+    const unproven = async () => Promise.reject(new ApiError({ status: 403, code: 'step_up_required', messageKey: '' }))
+    const board = await openBoard({ preview: unproven })
+    board.openSheet('schedule')
+    await expect.poll(() => board.sheet).toBeUndefined()
+
+    const read = await openBoard({ apply: unproven })
+    const sheet = await openSheet(read, 'delete')
+    await read.submit()
+    expect([read.sheet === sheet, sheet.confirmed]).toEqual([true, true])
+  })
+
   test('it sends what was picked when it opened, once, and its outcome survives its closing', async () => {
     const answer = deferred<CleanupPlan>()
     const apply = vi.fn(() => answer.promise)
@@ -298,6 +310,20 @@ describe('the tab', () => {
     expect(retries()).toEqual([])
     await button('Resume').click()
     await expect.poll(retries).toHaveLength(1)
+  })
+
+  test('an action that another administrator has resumed shows how it went, and why this press did nothing', async () => {
+    const action = { id: 'x', action: 'replace', items: [], steps: [], trigger: 'admin', created_at: '2030-01-01' }
+    let state = 'failed'
+    await openTab({
+      'GET /admin/cleanup/history': () => ({ days: [], freed_total_bytes: 0, items: [{ ...action, state }] }),
+      'POST /admin/cleanup/actions/x/retry': () => refusal(409, 'cleanup_not_retriable'),
+    })
+    await expect.element(button('Resume')).toBeVisible()
+    state = 'done'
+    await button('Resume').click()
+    await expect.element(button('Resume')).not.toBeInTheDocument()
+    await expect.element(page.getByRole('alert')).toHaveTextContent('This action cannot be retried.')
   })
 
   test('a refused list halts the console, while a refused panel says so itself', async () => {

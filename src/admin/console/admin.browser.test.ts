@@ -51,6 +51,17 @@ test('what a tab was refused is read once the console is tried again', async () 
   await expect.element(button('Check now')).toBeVisible()
 })
 
+test('a tab that reads for itself halts the console, too, and is read again', async () => {
+  let answer: unknown = refusal(403, 'forbidden')
+  answerApi({ 'GET /admin/oidc-providers': () => answer })
+  router.go('/admin?tab=signin')
+  await render(Admin)
+  await expect.element(page.getByText(i18n.t('admin.forbidden'))).toBeVisible()
+  answer = { items: [] }
+  await button('Try again').click()
+  await expect.element(button(i18n.t('admin.oidc.add'))).toBeVisible()
+})
+
 test('a sheet that is open when the console halts stays in sight, and the note follows it', async () => {
   const { refuse } = open()
   await render(Admin)

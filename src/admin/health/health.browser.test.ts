@@ -26,6 +26,8 @@ async function open(item: IntegrationHealth, answers: Parameters<typeof answerAp
   const sent = answerApi(answers)
   const store = new AdminStore()
   store.integrations.data = { items: [item] }
+  // The section waits for what it may have to warn of.
+  store.health.data = { queue: { pending: 0, failed_24h: 0 }, recent_errors: [] }
   await render(HealthSection, { store })
   return { store, sent }
 }

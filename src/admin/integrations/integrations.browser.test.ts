@@ -312,3 +312,37 @@ test('a pinned feed sends its channel alone', async () => {
   await button('Save').click()
   await expect.poll(() => bodies('PUT update-feed')).toEqual([{ channel: 'beta' }])
 })
+
+test('a changed channel leaves the feed that another administrator has saved meanwhile', async () => {
+  const feed = { available: true, pinned: false, repository: 'r', channel: 'stable' }
+  const { answer, bodies } = await open('updater', { 'GET update-feed': feed, 'PUT update-feed': feed })
+  await button('Beta').click()
+  answer('GET update-feed', { ...feed, repository: 'theirs', signing_key: 'their key' })
+  await button('Save').click()
+  const sent = { channel: 'beta', repository: 'theirs', signing_key: 'their key' }
+  await expect.poll(() => bodies('PUT update-feed')).toEqual([sent])
+})
+
+test('a Google client and its secret stay together, whoever has saved one meanwhile', async () => {
+  const google = { enabled: true, client_id: 'one', client_secret_set: true, redirect_uri: 'https://back' }
+  const { answer, bodies } = await open('google', { 'GET google': google, 'PUT google': google })
+  const theirs = (client_id: string) => answer('GET google', { ...google, client_id })
+  const enabled = page.getByRole('switch', { name: 'Enable Google sign-in' })
+  await enabled.click()
+  theirs('two')
+  answer('PUT google', { ...google, enabled: false, client_id: 'two' })
+  await button('Save').click()
+  await expect.element(text('Saved.')).toBeVisible()
+
+  await enabled.click()
+  await button('Replace').click()
+  await field('Client secret').fill('for two')
+  theirs('three')
+  await button('Save').click()
+  await expect
+    .poll(() => bodies('PUT google'))
+    .toEqual([
+      { enabled: false, client_id: 'two' },
+      { enabled: true, client_id: 'two', client_secret: 'for two' },
+    ])
+})

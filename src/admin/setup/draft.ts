@@ -2,7 +2,7 @@ import type { LibraryKind } from '#library/records.ts'
 import { GIB } from '../amounts.ts'
 import type { ServiceId, ServiceMode, SmtpSecurity } from '../services/records.ts'
 import { isServiceId, noneAllowedServices, serviceIds } from '../services/tables.ts'
-import type { Acceleration, ServerStorageKind, SetupState } from './records.ts'
+import type { Acceleration, ServerStorageKind, SetupLibrary, SetupState } from './records.ts'
 import { libraryKinds, storageDefaults, storageKinds } from './tables.ts'
 
 // Secrets are write-only: the server only says that it holds one, and an empty field keeps it.
@@ -131,6 +131,10 @@ function hydrateServices({ services }: SetupDraft, entries: SetupState['services
   }
 }
 
+/** The rows keep their ids, and with them the focus. */
+const hydrateLibraries = (rows: LibraryFolder[], saved: SetupLibrary[]): LibraryFolder[] =>
+  saved.map(({ kind, path }, i) => ({ id: rows[i]?.id ?? newLibraryFolder(kind).id, kind, path }))
+
 function hydrateStorage(draft: SetupDraft, { locations, retention }: NonNullable<SetupState['storage']>): void {
   for (const { kind, path, cap_bytes } of locations) {
     if (!storageKinds.includes(kind)) continue
@@ -151,7 +155,7 @@ function hydrateEmail({ email }: SetupDraft, saved: NonNullable<SetupState['emai
 export function hydrateDraft(draft: SetupDraft, state: SetupState): void {
   const { libraries, storage, hardware, email, google_oauth: google, tmdb } = state
   hydrateServices(draft, state.services)
-  if (libraries?.length) draft.libraries = libraries.map(({ kind, path }) => newLibraryFolder(kind, path))
+  if (libraries?.length) draft.libraries = hydrateLibraries(draft.libraries, libraries)
   if (storage) hydrateStorage(draft, storage)
   if (hardware) draft.hardware = { acceleration: hardware.acceleration, device: hardware.device ?? '' }
   if (email) hydrateEmail(draft, email)

@@ -1,8 +1,9 @@
 import { ApiError, hasCode } from '#core/api/errors.ts'
 import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
+import { merge } from '#core/ui/draft.svelte.ts'
 import { type CheckView, checkResultView } from '../services/check-view.ts'
 import type { HardwareCheck, ServiceCheck, ServiceId, ServiceMode, SimpleResult } from '../services/records.ts'
-import { isServiceId, serviceIds } from '../services/tables.ts'
+import { serviceIds } from '../services/tables.ts'
 import type { SetupApi } from './api.ts'
 import {
   adminBody,
@@ -14,7 +15,7 @@ import {
   storageBody,
   tmdbBody,
 } from './bodies.ts'
-import { hydrateDraft, newLibraryFolder, newSetupDraft, recordOf } from './draft.ts'
+import { hydrateDraft, newLibraryFolder, newSetupDraft, recordOf, type ServiceDraft, type SetupDraft } from './draft.ts'
 import type { Acceleration, HardwareProbe, SetupState } from './records.ts'
 import { defaultDevices } from './tables.ts'
 import { Verdict } from './verdict.svelte.ts'
@@ -24,23 +25,29 @@ const simply = (check: ServiceCheck, passed: string): SimpleResult => ({
   message: check.ok ? { key: passed } : checkResultView(check).detail,
 })
 
+const signatureOf = ({ mode, url, apiKey, username, password }: ServiceDraft): string =>
+  JSON.stringify([mode, url.trim(), apiKey, username.trim(), password])
+
 /** What is typed, what the server holds and what the tests said. Its requests throw; the store words their failures. */
 export class SetupForms {
-  draft = $state(newSetupDraft())
+  /** The draft as the server has it; what differs was typed here. */
+  #base = $state.raw(newSetupDraft())
+  draft = $state(this.#base)
   /** The server's last answer, kept up to date with every save. */
   server = $state.raw<SetupState>({ completed: false, admin_created: false, steps: [] })
   hardware = $state.raw<HardwareProbe>()
 
-  readonly checks = recordOf(serviceIds, (service) => new Verdict<CheckView>(() => this.#signature(service)))
+  readonly checks = recordOf(
+    serviceIds,
+    (service) => new Verdict<CheckView>(() => signatureOf(this.draft.services[service])),
+  )
   readonly hardwareCheck = new Verdict<HardwareCheck>(() => hardwareBody(this.draft.hardware))
   readonly emailCheck = new Verdict<SimpleResult>(() => [emailBody(this.draft.email), this.draft.email.testTo])
   readonly tmdbCheck = new Verdict<SimpleResult>(() => tmdbBody(this.draft.tmdb))
 
   #calls: SetupApi
-  #hydrated = false
   /** The administrator that was asked for without a clear answer. */
   #unanswered: string | undefined
-  #savedServices = new Map<ServiceId, string>()
 
   constructor(calls: SetupApi) {
     this.#calls = calls
@@ -52,20 +59,23 @@ export class SetupForms {
     return secretSet && provider === this.server.email?.provider
   }
 
-  noteSaved(changes: Partial<SetupState>): void {
+  /** `saved` is what was sent, and no change any more. */
+  noteSaved(changes: Partial<SetupState>, saved: Partial<SetupDraft> = {}): void {
     this.server = { ...this.server, ...changes }
+    this.#base = { ...this.#base, ...$state.snapshot(saved) }
   }
 
-  /** Fills the draft from the server, once: later answers must not undo what was typed since. */
-  hydrate(): void {
-    if (this.#hydrated) return
-    this.#hydrated = true
-    hydrateDraft(this.draft, this.server)
-    for (const { service, mode } of this.server.services ?? []) {
-      if (!mode || !isServiceId(service)) continue
-      this.#savedServices.set(service, this.#signature(service))
+  /** Another device may set the same server up: what was not touched here follows it. */
+  follow(): void {
+    const before = this.#base
+    const theirs = structuredClone(before)
+    hydrateDraft(theirs, this.server)
+    this.#base = theirs
+    Object.assign(this.draft, merge(before, $state.snapshot(this.draft), theirs))
+    for (const service of serviceIds) {
+      const isNews = signatureOf(theirs.services[service]) !== signatureOf(before.services[service])
       // Nobody asked, so a failure is nobody's business; the summary counts it as unchecked.
-      if (mode === 'existing') this.testService(service).catch(() => {})
+      if (isNews && this.savedMode(service) === 'existing') this.testService(service).catch(() => {})
     }
   }
 
@@ -83,11 +93,6 @@ export class SetupForms {
     this.#unanswered = undefined
   }
 
-  #signature(service: ServiceId): string {
-    const { mode, url, apiKey, username, password } = this.draft.services[service]
-    return JSON.stringify([mode, url.trim(), apiKey, username.trim(), password])
-  }
-
   testService(service: ServiceId): Promise<void> {
     const body = connectionBody(service, this.draft.services[service])
     return this.checks[service].take(async () => checkResultView(await this.#calls.testService(service, body)))
@@ -99,7 +104,8 @@ export class SetupForms {
 
   /** The form holds what the server does. */
   isSaved(service: ServiceId): boolean {
-    return this.#savedServices.get(service) === this.#signature(service)
+    const saved = this.savedMode(service) && signatureOf(this.#base.services[service])
+    return saved === signatureOf(this.draft.services[service])
   }
 
   async saveService(service: ServiceId): Promise<void> {
@@ -109,9 +115,11 @@ export class SetupForms {
     const { api_key_set, password_set } = await this.#calls.putService(service, body)
     const secretSet = api_key_set || password_set
     this.checks[service].keepThrough(() => Object.assign(draft, { apiKey: '', password: '', secretSet }))
-    this.#savedServices.set(service, this.#signature(service))
     const others = this.server.services?.filter((each) => each.service !== service) ?? []
-    this.noteSaved({ services: [...others, { service, mode: body.mode, api_key_set, password_set }] })
+    this.noteSaved(
+      { services: [...others, { service, mode: body.mode, api_key_set, password_set }] },
+      { services: { ...this.#base.services, [service]: draft } },
+    )
   }
 
   addFolder(): void {
@@ -123,12 +131,14 @@ export class SetupForms {
   }
 
   async saveLibraries(): Promise<void> {
-    const body = librariesBody(this.draft.libraries, (kind) => translate(`setup.libraries.name.${kind}`))
-    this.noteSaved({ libraries: (await this.#calls.putLibraries(body)).items })
+    const { libraries } = this.draft
+    const body = librariesBody(libraries, (kind) => translate(`setup.libraries.name.${kind}`))
+    this.noteSaved({ libraries: (await this.#calls.putLibraries(body)).items }, { libraries })
   }
 
   async saveStorage(): Promise<void> {
-    this.noteSaved({ storage: await this.#calls.putStorage(storageBody(this.draft)) })
+    const { storage, retentionDays } = this.draft
+    this.noteSaved({ storage: await this.#calls.putStorage(storageBody(this.draft)) }, { storage, retentionDays })
   }
 
   async loadHardware(): Promise<void> {
@@ -146,17 +156,18 @@ export class SetupForms {
     if (this.hardwareCheck.value?.status === 'unverified') return true
     const hardware = hardwareBody(this.draft.hardware)
     await this.hardwareCheck.take(async () => (await this.#calls.putHardware(hardware)).check)
-    this.noteSaved({ hardware })
+    this.noteSaved({ hardware }, { hardware: this.draft.hardware })
     return (this.hardwareCheck.value?.status ?? 'usable') === 'usable'
   }
 
   async putEmail(): Promise<void> {
-    const body = emailBody(this.draft.email)
+    const { email } = this.draft
+    const body = emailBody(email)
     await this.#calls.putEmail(body)
     const { api_key, password, ...fields } = body
     const secretSet = !!(api_key ?? password) || this.mailSecretSet
-    this.emailCheck.keepThrough(() => Object.assign(this.draft.email, { apiKey: '', password: '', secretSet }))
-    this.noteSaved({ email: { ...fields, secret_set: secretSet } })
+    this.emailCheck.keepThrough(() => Object.assign(email, { apiKey: '', password: '', secretSet }))
+    this.noteSaved({ email: { ...fields, secret_set: secretSet } }, { email })
   }
 
   /** With the settings that are saved. */
@@ -170,15 +181,16 @@ export class SetupForms {
     google.enabled = google.clientId.trim() !== ''
     const { client_secret_set } = await this.#calls.putGoogle(googleBody(google))
     Object.assign(google, { clientSecret: '', secretSet: client_secret_set })
-    this.noteSaved({ google_oauth: { enabled: google.enabled, client_secret_set, redirect_uri } })
+    this.noteSaved({ google_oauth: { enabled: google.enabled, client_secret_set, redirect_uri } }, { google })
   }
 
   async saveTmdb(): Promise<void> {
-    const body = tmdbBody(this.draft.tmdb)
+    const { tmdb } = this.draft
+    const body = tmdbBody(tmdb)
     if (!body.api_key) return
     await this.#calls.putTmdb(body)
-    this.tmdbCheck.keepThrough(() => Object.assign(this.draft.tmdb, { apiKey: '', configured: true }))
-    this.noteSaved({ tmdb: { configured: true } })
+    this.tmdbCheck.keepThrough(() => Object.assign(tmdb, { apiKey: '', configured: true }))
+    this.noteSaved({ tmdb: { configured: true } }, { tmdb })
   }
 
   testTmdb(): Promise<void> {

@@ -34,7 +34,12 @@ async function open(answers: Answers = {}, path = '/setup') {
   router.go(path, true)
   const wizard = new SetupStore()
   await wizard.opening.load()
-  const calls = () => sent.splice(0).map(({ call }) => call)
+  // Nobody else sets this server up.
+  if (typeof table['GET /setup'] !== 'function') table['GET /setup'] = () => new Response(null, { status: 304 })
+  const calls = () => {
+    const all = sent.splice(0).map(({ call }) => call)
+    return all.filter((call) => call !== 'GET /setup')
+  }
   calls()
   const row = (step: string) => summaryOf(wizard.forms).rows.find((each) => each.step === step)
   return { wizard, draft: wizard.forms.draft, table, sent, calls, row }
@@ -207,6 +212,66 @@ describe('the services', () => {
     late.resolve({ ok: false })
     await older
     expect(wizard.forms.checks.radarr.value?.outcome).toBe('ok')
+  })
+})
+
+describe('on a second device', () => {
+  const radarr = { service: 'radarr', mode: 'existing', url: 'http://theirs', api_key_set: true }
+  const theirs = {
+    ...underWay,
+    services: [radarr, ...serviceIds.filter((id) => id !== 'radarr').map((service) => ({ service, mode: 'bundled' }))],
+    libraries: [{ kind: 'movies', path: '/theirs' }],
+    email: { provider: 'resend', from: 'theirs@orvan.test', secret_set: true },
+  }
+
+  test('a save sends what was changed here, on top of what the first has saved', async () => {
+    const { wizard, draft, table, sent, calls } = await open({
+      'PUT /setup/libraries': { items: [] },
+      'PUT /setup/email': {},
+    })
+    Object.assign(draft.services.sonarr, { mode: 'existing', url: 'http://mine' })
+    table['GET /setup'] = theirs
+    await wizard.save('services')
+    expect(calls().filter((call) => call.startsWith('PUT'))).toEqual(['PUT /setup/services/sonarr'])
+    await wizard.save('libraries')
+    await wizard.save('email')
+    expect(sent.flatMap(({ body }) => body ?? [])).toEqual([
+      { items: [{ kind: 'movies', path: '/theirs', name: 'Films' }] },
+      { provider: 'resend', from: 'theirs@orvan.test' },
+    ])
+  })
+
+  test('an untouched step follows the first, and a typed one and its focus stay', async () => {
+    const { wizard, draft, table } = await open({ 'PUT /setup/tmdb': {} }, '/setup/libraries')
+    const [row] = draft.libraries
+    draft.email.from = 'mine@orvan.test'
+    table['GET /setup'] = theirs
+    wizard.catchUp()
+    await expect.poll(() => draft.libraries).toEqual([{ id: row?.id, kind: 'movies', path: '/theirs' }])
+    expect(draft.email).toMatchObject({ provider: 'resend', from: 'mine@orvan.test' })
+  })
+
+  test('an answer from before a save undoes nothing of it', async () => {
+    const { wizard, draft, table, sent } = await open({ 'PUT /setup/storage': { locations: [] } }, '/setup/storage')
+    const late = deferred<object>()
+    table['GET /setup'] = () => late.promise
+    wizard.catchUp()
+    await expect.poll(() => sent).toHaveLength(1)
+    table['GET /setup'] = underWay
+    draft.retentionDays = 90
+    await wizard.save('storage')
+    late.resolve({ ...underWay, storage: { locations: [], retention: { offline_unused_days: 30 } } })
+    // A request that is sent now is answered after it.
+    await wizard.loadHardware()
+    expect(draft.retentionDays).toBe(90)
+  })
+
+  test('that finishes the setup, nothing is saved any more', async () => {
+    const { wizard, draft, table, calls } = await open({ 'PUT /setup/tmdb': {} }, '/setup/tmdb')
+    draft.tmdb.apiKey = 'key'
+    table['GET /setup'] = { ...underWay, completed: true }
+    expect(await wizard.save('tmdb')).toBe(false)
+    expect([calls().filter((call) => call.startsWith('PUT')), setupGate.open]).toEqual([[], true])
   })
 })
 

@@ -5,13 +5,13 @@ import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { setupGate } from '#core/boot/setup-gate.svelte.ts'
 import { perTab } from '#core/plain/storage.ts'
-import { holdFocus } from '#core/ui/in-place.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import type { ServiceId } from '../services/records.ts'
 import { serviceIds } from '../services/tables.ts'
 import { createSetupApi } from './api.ts'
 import { namedFolders } from './bodies.ts'
-import { isOptional, nextPage, pageAt, type SetupPage, setupGuard, stepPath } from './flow.ts'
+import { isOptional, isStep, nextPage, pageAt, type SetupPage, setupGuard, stepPath } from './flow.ts'
 import { SetupForms } from './forms.svelte.ts'
 import {
   adminSlots,
@@ -59,10 +59,13 @@ export class SetupStore {
   tokenRejected = $state(false)
   /** The server takes this page for the one that sets it up, by its token or by the administrator's session. */
   accepted = $state(false)
-  busy = $state<Operation>()
   /** Whatever was typed now would be taken for saved, so the form is read-only. */
   saving = $state(false)
 
+  #attempt = new Attempt((error) => this.#refused(error))
+  #operation = $state<Operation>()
+  /** Finds the field that a refusal of the last request is about. */
+  #slotOf: SlotOf = () => undefined
   #said = $state.raw(nothing)
   /** Where the operation in progress was started: what it has to say belongs there, whatever is open by then. */
   #startedOn: SetupPage = 'token'
@@ -84,6 +87,10 @@ export class SetupStore {
   })
 
   #here = $derived(this.#said.page === this.segment ? this.#said : nothing)
+
+  get busy(): Operation | undefined {
+    return this.#attempt.busy ? this.#operation : undefined
+  }
 
   get banner(): Message | undefined {
     return this.#here.banner
@@ -107,39 +114,45 @@ export class SetupStore {
 
   // --- Getting in
 
-  readonly opening = new Reading(async () => {
-    await this.#load()
+  readonly opening = new Reading(async (signal) => {
+    await this.#load(signal)
     return true
   })
+
+  /** For a page that comes back into view: the setup may have gone on elsewhere. */
+  readonly catchUp = (): void => {
+    if (isStep(this.segment) && this.adminCreated && !this.busy) void this.opening.load()
+  }
 
   async submitToken(text: string): Promise<boolean> {
     const token = text.trim()
     this.#said = nothing
     this.tokenRejected = !tokenPattern.test(token)
     if (this.tokenRejected) return false
-    return this.#run('save', async () => {
+    const taken = await this.#run('save', async () => {
       this.#tried = token
-      await this.#send(this.#load())
-      this.#tried = undefined
+      await this.#load().finally(() => (this.#tried = undefined))
       if (this.accepted) this.#holdToken(token)
-      else this.tokenRejected = !this.banner
       return this.accepted
     })
+    this.tokenRejected = !taken && !this.banner
+    return taken
   }
 
-  async #load(): Promise<void> {
+  async #load(signal?: AbortSignal): Promise<void> {
     const { forms } = this
     const answer = await this.#calls.state()
-    if (answer.notModified) return
+    if (answer.notModified || signal?.aborted) return
     const { completed, admin_created, services } = answer.data
     if (completed) return this.#end()
+    const adminIsNews = admin_created && !this.adminCreated
     forms.server = answer.data
     if (!services) return this.#askForToken()
     if (this.#wanted) router.go(this.#wanted, true)
     this.#wanted = undefined
     this.accepted = true
-    forms.hydrate()
-    if (admin_created) this.#rememberAdmin(forms.draft.admin.email || (perTab.get(ADMIN_EMAIL_KEY) ?? ''))
+    forms.follow()
+    if (adminIsNews) this.#rememberAdmin(perTab.get(ADMIN_EMAIL_KEY) ?? '')
   }
 
   #holdToken(token: string): void {
@@ -161,7 +174,6 @@ export class SetupStore {
   async save(step: Exclude<SetupStep, 'summary'>): Promise<boolean> {
     const { forms } = this
     const work = {
-      admin: () => this.#saveAdmin(),
       services: () => this.#saveServices(),
       libraries: () => this.#send(forms.saveLibraries(), folderSlots(namedFolders(forms.draft.libraries))),
       storage: () => this.#send(forms.saveStorage(), storageSlots),
@@ -172,7 +184,7 @@ export class SetupStore {
     }
     return this.#run('save', () => {
       this.#said = nothing
-      return this.#readOnly(work[step]())
+      return this.#readOnly(() => (step === 'admin' ? this.#saveAdmin() : this.#onTop(work[step])))
     })
   }
 
@@ -186,7 +198,7 @@ export class SetupStore {
       if (!hasCode(error, 'admin_exists')) throw error
       other = errorMessage(error)
     })
-    if (!(await this.#send(created, adminSlots))) return false
+    await this.#send(created, adminSlots)
     Object.assign(admin, { password: '', confirm: '' })
     this.#rememberAdmin(other ? (perTab.get(ADMIN_EMAIL_KEY) ?? '') : admin.email)
     this.forms.noteSaved({ admin_created: true })
@@ -209,9 +221,7 @@ export class SetupStore {
       this.#say(fixFields, problems)
       return false
     }
-    for (const service of serviceIds) {
-      if (!(await this.#send(this.forms.saveService(service), serviceSlots(service)))) return false
-    }
+    for (const service of serviceIds) await this.#send(this.forms.saveService(service), serviceSlots(service))
     return true
   }
 
@@ -239,9 +249,8 @@ export class SetupStore {
       const problems = validateEmail('/to', forms.draft.email.testTo)
       this.#say(undefined, problems)
       if (!isFine(problems)) return false
-      return (
-        (await this.#readOnly(this.#send(forms.putEmail(), emailSlots))) && this.#send(forms.testEmail(), emailSlots)
-      )
+      const save = () => this.#send(forms.putEmail(), emailSlots)
+      return (await this.#readOnly(() => this.#onTop(save))) && this.#send(forms.testEmail(), emailSlots)
     })
   }
 
@@ -264,9 +273,11 @@ export class SetupStore {
     return this.#run('complete', async () => {
       this.#said = nothing
       this.advance('summary')
-      if (await this.#send(this.#complete())) return true
-      if (this.segment === 'done') router.go(stepPath('summary'), true)
-      return false
+      await this.#complete().catch((error) => {
+        if (this.segment === 'done') router.go(stepPath('summary'), true)
+        throw error
+      })
+      return true
     })
   }
 
@@ -303,36 +314,42 @@ export class SetupStore {
 
   async #run(operation: Operation, task: () => Promise<boolean>): Promise<boolean> {
     if (this.busy) return false
-    const giveBackFocus = holdFocus()
-    this.busy = operation
+    this.#operation = operation
     this.#startedOn = this.segment
-    const passed = await task()
-    this.busy = undefined
-    giveBackFocus()
+    // What is being read knows nothing of what is done now.
+    this.opening.set(true)
+    let passed = false
+    await this.#attempt.run(async () => {
+      passed = await task()
+    })
     return passed
   }
 
-  async #readOnly(save: Promise<boolean>): Promise<boolean> {
+  async #readOnly(save: () => Promise<boolean>): Promise<boolean> {
     this.saving = true
-    const saved = await save
-    this.saving = false
-    return saved
+    return save().finally(() => (this.saving = false))
   }
 
-  /** Answers false when the request failed, which is then shown, or itself answers false. */
-  async #send(request: Promise<unknown>, slotOf: SlotOf = () => undefined): Promise<boolean> {
-    try {
-      return (await request) !== false
-    } catch (error) {
-      if (await this.#rejected(error)) return false
-      const fields = fieldErrors(error)
-      const problems = inSlots(fields, slotOf)
-      // What is wrong with a choice, for example, has no place beside it.
-      const [unmarked] = Object.keys(fields).filter((path) => !slotOf(path))
-      const marked = hasCode(error, 'validation_failed') && !isFine(problems)
-      this.#say(unmarked ? fields[unmarked] : marked ? fixFields : errorMessage(error), problems)
-      return false
-    }
+  /** Saves on top of what other devices have saved since, unless they have finished the setup. */
+  async #onTop(save: () => Promise<boolean>): Promise<boolean> {
+    await this.#load()
+    return this.accepted && save()
+  }
+
+  /** Answers false when the request itself does. */
+  async #send(request: Promise<unknown>, slotOf: SlotOf): Promise<boolean> {
+    this.#slotOf = slotOf
+    return (await request) !== false
+  }
+
+  async #refused(error: unknown): Promise<undefined> {
+    if (await this.#rejected(error)) return
+    const fields = fieldErrors(error)
+    const problems = inSlots(fields, this.#slotOf)
+    // What is wrong with a choice, for example, has no place beside it.
+    const [unmarked] = Object.keys(fields).filter((path) => !this.#slotOf(path))
+    const marked = hasCode(error, 'validation_failed') && !isFine(problems)
+    this.#say(unmarked ? fields[unmarked] : marked ? fixFields : errorMessage(error), problems)
   }
 
   /** Deals with the answers that end the wizard or the use of its token, and says whether this was one. */

@@ -36,6 +36,7 @@ export class Versions {
 
   readonly overview = $derived(this.#reading.value)
   readonly failed = $derived(this.#reading.failed && !this.#reading.loading)
+  readonly error = $derived(this.#reading.error)
   readonly groups = $derived(groupVersionsByItem(this.overview?.groups ?? []))
   readonly suggestions = $derived(this.overview?.suggestions.filter(isOpen) ?? [])
   readonly ready = $derived(this.overview?.jobs.filter(({ state }) => state === 'done') ?? [])

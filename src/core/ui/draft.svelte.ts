@@ -47,15 +47,19 @@ export class Draft<Source, Form extends object> {
   }
 
   /**
-   * Sends the form on top of what others have saved since. What is typed meanwhile outlives the answer, and the whole
-   * form a `read` that no longer finds the document.
+   * Sends the form on top of what others have saved since, and answers the document as it was saved. What is typed
+   * meanwhile outlives the answer, and the whole form a `read` that no longer finds the document.
    */
-  async save(read: () => Promise<Source | undefined>, send: (form: Form) => Promise<Source>): Promise<void> {
+  async save<Saved extends Source>(
+    read: () => Promise<Source | undefined>,
+    send: (form: Form) => Promise<Saved>,
+  ): Promise<Saved> {
     const latest = await read()
     if (latest !== undefined) this.follow(latest)
     const sent = $state.snapshot(this.form) as Form
     const saved = await send(sent)
     this.#base = sent
     this.follow(saved)
+    return saved
   }
 }

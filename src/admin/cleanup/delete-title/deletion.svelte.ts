@@ -1,32 +1,40 @@
+import type { Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import type { MenuSubject } from '#core/shell/menu-subject.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Reading } from '#core/ui/reading.svelte.ts'
 import { createLibraryApi } from '#library/api/library.ts'
 import { cleanupApi } from '../api.ts'
-import type { AutomationApp, CleanupPreview, CleanupRequestItem, CleanupTargets } from '../records.ts'
+import { mayHaveGoneAhead } from '../failure.ts'
+import type { AutomationApp, CleanupRequestItem, CleanupTargets } from '../records.ts'
 import { libraryManagerByKind } from '../tables.ts'
 import { cleanupKind, deleteTarget } from './target.ts'
 
 export const SCHEDULE_DAYS = 14
 
+/** Without an answer nobody knows whether something was removed. */
+const wordRefusal = (error: unknown): Message =>
+  mayHaveGoneAhead(error) ? errorMessage(error) : { key: 'browse.menu.delete.failed' }
+
 /** Removing a title, or a part of it, from the library. */
 export class Deletion {
-  preview = $state.raw<CleanupPreview>()
-  /** Episodes or tracks that go; unknown when nobody could count them. */
-  count = $state<number>()
-  loadFailed = $state(false)
   confirmed = $state(false)
   override = $state(false)
-  busy = $state(false)
-  failed = $state(false)
   done = $state<'deleting' | 'scheduled'>()
 
+  readonly reading = new Reading(() => this.#read())
+  readonly attempt = new Attempt(wordRefusal)
   readonly kind: ReturnType<typeof cleanupKind>
   readonly manager: AutomationApp
   readonly #target: CleanupRequestItem
 
+  readonly preview = $derived(this.reading.value?.preview)
+  /** Episodes or tracks that go; unknown when nobody could count them. */
+  readonly count = $derived(this.reading.value?.count)
   readonly connected = $derived.by(() => this.preview?.automation[this.manager] === true)
   readonly blocked = $derived((this.preview?.blocked.length ?? 0) > 0)
-  readonly ready = $derived(!this.busy && this.confirmed && this.connected && (!this.blocked || this.override))
+  readonly ready = $derived(!this.attempt.busy && this.confirmed && this.connected && (!this.blocked || this.override))
 
   constructor(
     readonly subject: MenuSubject,
@@ -37,20 +45,15 @@ export class Deletion {
     this.#target = deleteTarget(subject)
   }
 
-  async load(): Promise<void> {
-    try {
-      await i18n.ensure('admin')
-      const [preview, whole] = await Promise.all([
-        cleanupApi().preview({ items: [this.#target], override: false }),
-        this.#countWhole(),
-      ])
-      const { seasons, leaves } = this.#target
-      this.count = leaves ? (preview.items[0]?.leaf_count ?? leaves.length) : seasons ? this.subject.childCount : whole
-      this.preview = preview
-    } catch (error) {
-      console.error('deletion', error)
-      this.loadFailed = true
-    }
+  async #read() {
+    await i18n.ensure('admin')
+    const [preview, whole] = await Promise.all([
+      cleanupApi().preview({ items: [this.#target], override: false }),
+      this.#countWhole(),
+    ])
+    const { seasons, leaves } = this.#target
+    const count = leaves ? (preview.items[0]?.leaf_count ?? leaves.length) : seasons ? this.subject.childCount : whole
+    return { preview, count }
   }
 
   /** Of a series or an album that goes as a whole. */
@@ -73,16 +76,10 @@ export class Deletion {
 
   async #act(done: 'deleting' | 'scheduled', work: (targets: CleanupTargets) => Promise<unknown>): Promise<void> {
     if (!this.ready) return
-    this.busy = true
-    this.failed = false
-    try {
+    await this.attempt.run(async () => {
       await work({ items: [this.#target], override: this.override })
       this.done = done
       this.onchange?.()
-    } catch (error) {
-      console.error('deletion', error)
-      this.failed = true
-    }
-    this.busy = false
+    })
   }
 }

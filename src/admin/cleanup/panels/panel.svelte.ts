@@ -5,14 +5,16 @@ import { errorMessage } from '#core/api/present.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import type { CleanupBoard } from '../board.svelte.ts'
-import { mayHaveGoneAhead, wordFailure } from '../failure.ts'
+import { outdatesList, wordFailure } from '../failure.ts'
 
 /** A list that follows the board's revision, and whose rows are acted on side by side. */
 export class RevisionPanel<T> {
   /** The rows whose request is on its way. */
   readonly pending = new SvelteSet<string>()
 
-  #refusal = $state.raw<Message>()
+  /** Why the last action on a row was refused. */
+  failure = $state.raw<Message>()
+
   readonly #board: CleanupBoard
   readonly #reading: Reading<T>
 
@@ -25,12 +27,13 @@ export class RevisionPanel<T> {
     return this.#reading.value
   }
 
+  /** Why the list could not be read. */
   get error(): Message | undefined {
-    return this.#refusal ?? (this.#reading.failed ? errorMessage(this.#reading.error) : undefined)
+    return this.#reading.failed ? errorMessage(this.#reading.error) : undefined
   }
 
   readonly retry = (): void => {
-    this.#refusal = undefined
+    this.failure = undefined
     void this.#reading.load()
   }
 
@@ -46,14 +49,14 @@ export class RevisionPanel<T> {
     if (this.pending.has(id)) return
     const giveBackFocus = holdFocus()
     this.pending.add(id)
-    this.#refusal = undefined
+    this.failure = undefined
     try {
       const answer = await send()
       if (this.value) this.#reading.set(show(this.value, answer))
       this.#board.revision++
     } catch (error) {
-      if (mayHaveGoneAhead(error)) void this.#reading.load()
-      this.#refusal = await wordFailure(error)
+      if (outdatesList(error)) void this.#reading.load()
+      this.failure = await wordFailure(error)
     }
     this.pending.delete(id)
     giveBackFocus()

@@ -3,7 +3,7 @@ import { errorMessage } from '#core/api/present.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import type { CleanupApi } from '../api.ts'
-import { mayHaveGoneAhead, wordFailure } from '../failure.ts'
+import { outdatesList, wordFailure } from '../failure.ts'
 import type { CleanupRule, CleanupRuleBody } from '../records.ts'
 import { ruleUpdateBody } from './rule-bodies.ts'
 
@@ -12,7 +12,7 @@ export class RuleList {
   readonly reading = new Reading(async () => (await this.api.rules()).items)
   readonly attempt = new Attempt((error) => {
     // Else a rule could be deleting titles while it is missing here, or shown as off.
-    if (mayHaveGoneAhead(error)) void this.reading.load()
+    if (outdatesList(error)) void this.reading.load()
     return wordFailure(error)
   })
 

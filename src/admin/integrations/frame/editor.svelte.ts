@@ -2,6 +2,7 @@ import { ApiError, type Message } from '#core/api/errors.ts'
 import { errorMessage, fieldErrors } from '#core/api/present.ts'
 import { say } from '#core/i18n/i18n.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import type { Draft } from '#core/ui/draft.svelte.ts'
 import { AdminDoc } from '../../doc.svelte.ts'
 import type { ServiceCheck } from '../../services/records.ts'
 import type { IntegrationsApi } from '../api.ts'
@@ -128,6 +129,14 @@ export class IntegrationEditor<Settings = unknown> {
       this.saves++
       this.#source.changed()
     })
+  }
+
+  /** The same for a form that was never tested as a whole: it goes on top of what others have saved since. */
+  saveDraft<Form extends object>(
+    draft: Draft<Settings | undefined, Form>,
+    send: (form: Form) => Promise<Settings>,
+  ): Promise<boolean> {
+    return this.save(() => draft.save(() => this.doc.latest(), send))
   }
 
   #refused(error: unknown): Message {
