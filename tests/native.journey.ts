@@ -237,7 +237,7 @@ it('a page that the server names does not take the place of the macOS app', asyn
   const url = `${house.url}signin`
   house.control.set({ native_apps: [{ ...app, url }] })
   const shell = await house.openShell('macos')
-  const page = await visit({ shell, as: ANNA })
+  const page = await visit({ shell, as: 'olga@orvan.test' })
   await page.goto('apps')
   await page.getByRole('link', { name: /^Download for/ }).click()
   await expect.poll(() => shell.callsOf('open_url')).toEqual([{ url }])

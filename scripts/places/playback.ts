@@ -14,11 +14,12 @@ const ALBUM = '/album/black-nave'
 
 const plays = (page: Page) => page.waitForFunction(() => document.querySelector('video')?.played.length)
 
-/** Its controls stay while it is paused. */
+/** Its controls stay while it is paused. A film that was paused at the place before comes back so. */
 async function pause(page: Page): Promise<void> {
-  await plays(page)
-  await page.keyboard.press('k')
-  await page.locator('[data-status=paused]').waitFor()
+  const paused = page.locator('[data-status=paused]')
+  await Promise.race([plays(page), paused.waitFor()])
+  if (!(await paused.isVisible())) await page.keyboard.press('k')
+  await paused.waitFor()
 }
 
 const onPaused = (control: string) => async (page: Page) => {
