@@ -32,3 +32,13 @@ test('a feature uses only the features before it', () => {
   }
   expect(wrong).toEqual([])
 })
+
+test('the fields of an object are written out: among those that are spread, nobody looks for unknown ones', () => {
+  const folders = ['src', 'local-server', 'scripts', 'tests', 'build']
+  const files = folders.flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((file) => join(folder, file)),
+  )
+  const sources = files.filter((file) => /\.(ts|svelte)$/.test(file))
+  expect(sources.length).toBeGreaterThan(1000)
+  expect(sources.filter((file) => /\.{3}\{/.test(readFileSync(file, 'utf8')))).toEqual([])
+})

@@ -34,8 +34,11 @@ const sampleHistory = (now: number): Alert[] =>
     { kind: 'cpu_saturated', value: 31.46, threshold: 90, hours: 7 },
     { kind: 'jobs_failing', value: 4, threshold: 10, hours: 80 },
   ].map(({ hours, ...alert }) => ({
-    ...{ ...alert, id: randomId(), state: 'resolved' },
-    ...{ started_at: iso(now - (hours + 1) * HOUR), resolved_at: iso(now - hours * HOUR) },
+    ...alert,
+    id: randomId(),
+    state: 'resolved',
+    started_at: iso(now - (hours + 1) * HOUR),
+    resolved_at: iso(now - hours * HOUR),
   }))
 
 /** What one rule reads now. Between firing and clearing an alert stays as it is. */
@@ -53,7 +56,9 @@ export function alertsFeature({ now, notify }: Household, storage: Storage, jobs
     const { sustained_minutes, clear_margin_pct } = inForce.rules
     const readings = Array.from({ length: sustained_minutes }, (_, i) => readingOf(metric, now() - i * MINUTE))
     return {
-      ...{ kind, threshold, value: readingOf(metric, now()) },
+      kind,
+      threshold,
+      value: readingOf(metric, now()),
       fires: threshold > 0 && Math.min(...readings) >= threshold,
       clears: threshold === 0 || Math.max(...readings) < threshold - clear_margin_pct,
     }
@@ -82,7 +87,9 @@ export function alertsFeature({ now, notify }: Household, storage: Storage, jobs
 
   const fire = ({ fires, clears, ...reading }: Verdict, at: number): Alert => ({
     ...reading,
-    ...{ id: randomId(), state: 'firing', started_at: iso(at) },
+    id: randomId(),
+    state: 'firing',
+    started_at: iso(at),
   })
 
   let firing = verdicts().flatMap((verdict) => (verdict.fires ? fire(verdict, now() - 2 * HOUR) : []))

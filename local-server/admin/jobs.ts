@@ -33,7 +33,9 @@ function sampleJobs(titles: string[], now: number): AdminJob[] {
     const created = now - (i + 1) * 35 * MINUTE
     const retries = state === 'queued' && i > 5
     return {
-      ...{ id: `job-${130 - i}`, kind, state },
+      id: `job-${130 - i}`,
+      kind,
+      state,
       ...(kind !== 'cleanup' && { title: random.pick(titles) }),
       ...(kind === 'prepare' && { preset: random.pick(Object.keys(jobPresetKeys).slice(0, 7)) }),
       references: kind === 'prepare' && isActiveJob({ state }) ? random.whole(1, 3) : 0,
@@ -109,7 +111,9 @@ export function jobsFeature({ now, accounts, limits }: Household, library: Libra
     running(): RunningJob[] {
       moveOn()
       return inState('running').map(({ id, kind, title, progress }) => ({
-        ...{ id, kind, progress_pct: progress * 100 },
+        id,
+        kind,
+        progress_pct: progress * 100,
         ...(title && { title }),
       }))
     },

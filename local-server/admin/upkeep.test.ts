@@ -32,7 +32,11 @@ const schedule = (item: object, days: number) =>
   anna('POST', '/admin/cleanup/schedule', { items: [item], override: true, days })
 const apply = (item: object, more = {}) =>
   anna('POST', '/admin/cleanup/apply', {
-    ...{ items: [item], override: true, action: 'delete', confirm: true, dry_run: false },
+    items: [item],
+    override: true,
+    action: 'delete',
+    confirm: true,
+    dry_run: false,
     ...more,
   })
 

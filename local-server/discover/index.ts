@@ -101,7 +101,11 @@ export function discoverFeature(library: Library, catalogue: Catalogue, requests
           if (!connected()) absent()
           const [q, genre, year, sort, category] = terms.map((name) => query.text(name))
           const found = find(query.text('kind') ?? 'film', session, {
-            ...{ q, genre, year, sort, category },
+            q,
+            genre,
+            year,
+            sort,
+            category,
             rating: query.number('rating'),
           })
           return {

@@ -209,7 +209,11 @@ export function homeHandlers(
         const viewer = library.viewer(session)
         const { item } = library.open(session, path.item_id)
         const seen = viewer.seen.get(item.id) ?? {
-          ...{ position_s: 0, duration_s: item.runtime_s ?? 0, watched: false, at: 0, thread: [] },
+          position_s: 0,
+          duration_s: item.runtime_s ?? 0,
+          watched: false,
+          at: 0,
+          thread: [],
         }
         viewer.seen.set(item.id, { ...seen, put_away: true })
       },

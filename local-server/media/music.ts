@@ -89,7 +89,13 @@ export const pieces = {
       [5, 12, 16, 21],
       [-5, 7, 14, 17],
     ],
-    ...{ root: 48, beat: 0.5, beats: 6, lead: keys, figure: harp, pattern: [0, 1, 2, 3, 2, 1], ground: true },
+    root: 48,
+    beat: 0.5,
+    beats: 6,
+    lead: keys,
+    figure: harp,
+    pattern: [0, 1, 2, 3, 2, 1],
+    ground: true,
   },
   lantern: {
     chords: [
@@ -98,7 +104,13 @@ export const pieces = {
       [-3, 12, 16, 21],
       [-5, 11, 14, 19],
     ],
-    ...{ root: 53, beat: 1 / 3, beats: 6, lead: bell, figure: harp, pattern: [0, 2, 3, 1, 3, 2], ground: false },
+    root: 53,
+    beat: 1 / 3,
+    beats: 6,
+    lead: bell,
+    figure: harp,
+    pattern: [0, 2, 3, 1, 3, 2],
+    ground: false,
   },
   tide: {
     chords: [
@@ -107,7 +119,13 @@ export const pieces = {
       [-2, 5, 14, 17],
       [3, 7, 10, 19],
     ],
-    ...{ root: 50, beat: 0.75, beats: 4, lead: bell, figure: keys, pattern: [0, 2, 1, 3], ground: true },
+    root: 50,
+    beat: 0.75,
+    beats: 4,
+    lead: bell,
+    figure: keys,
+    pattern: [0, 2, 1, 3],
+    ground: true,
   },
   orchard: {
     chords: [
@@ -116,7 +134,13 @@ export const pieces = {
       [9, 12, 16, 21],
       [5, 9, 12, 17],
     ],
-    ...{ root: 50, beat: 0.25, beats: 8, lead: harp, figure: harp, pattern: [0, 2, 1, 2, 3, 2, 1, 2], ground: false },
+    root: 50,
+    beat: 0.25,
+    beats: 8,
+    lead: harp,
+    figure: harp,
+    pattern: [0, 2, 1, 2, 3, 2, 1, 2],
+    ground: false,
   },
   kettle: {
     chords: [
@@ -125,15 +149,13 @@ export const pieces = {
       [0, 7, 11, 16],
       [-3, 7, 13, 16],
     ],
-    ...{
-      root: 46,
-      beat: 1 / 3,
-      beats: 9,
-      lead: keys,
-      figure: keys,
-      pattern: [0, -1, 2, 3, -1, 1, 3, -1, 1],
-      ground: false,
-    },
+    root: 46,
+    beat: 1 / 3,
+    beats: 9,
+    lead: keys,
+    figure: keys,
+    pattern: [0, -1, 2, 3, -1, 1, 3, -1, 1],
+    ground: false,
   },
 } satisfies Record<string, Piece>
 

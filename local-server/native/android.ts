@@ -138,7 +138,13 @@ export function createAndroid() {
 
   return Object.assign(host, {
     kind: 'android' as const,
-    ...{ ask, bridge, drive, secrets, stick: picker.stick, picks: picker.picks, keep: signIn.keep },
+    ask,
+    bridge,
+    drive,
+    secrets,
+    stick: picker.stick,
+    picks: picker.picks,
+    keep: signIn.keep,
     offerUpdate(version = NEW_VERSION) {
       update = { version, url: `https://updates.orvan.test/orvan-${version}.apk` }
     },

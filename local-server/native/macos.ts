@@ -88,7 +88,12 @@ function downloads(locations: Drive[], emit: Emit): HostCommands {
       const tell = (kind: string, facts?: object) => emit('download://event', { key, kind, ...facts })
       known.set(key, { url, stop })
       void fetchFile({
-        ...{ url, drive, name, offset, ifRange, signal },
+        url,
+        drive,
+        name,
+        offset,
+        ifRange,
+        signal,
         onRestart: () => tell('restarted'),
         onProgress: (stored, size) => tell('progress', { bytes: stored, stored, size }),
       }).then(({ stored, failure }) => {
@@ -178,7 +183,15 @@ export function createMacos() {
 
   return Object.assign(host, {
     kind: 'macos' as const,
-    ...{ ask, bridge, drive, locations, additions, secrets, habits, stick: picker.stick, picks: picker.picks },
+    ask,
+    bridge,
+    drive,
+    locations,
+    additions,
+    secrets,
+    habits,
+    stick: picker.stick,
+    picks: picker.picks,
     keep({ root, id, tokens }: KeptServer) {
       servers.server_save({ id, url: root })
       servers.server_select({ id })

@@ -96,7 +96,13 @@ export function createDownloads({ now }: Household, library: Library) {
     if (known && (known.preset === preset || known.bytes_done > 0)) return known
     const { position_s: reached_s = 0 } = library.viewer(shelf).seen.get(id) ?? {}
     const download = {
-      ...{ entry, preset, asked_at: now(), token: randomId(), state: 'waiting', bytes_done: 0, reached_s },
+      entry,
+      preset,
+      asked_at: now(),
+      token: randomId(),
+      state: 'waiting',
+      bytes_done: 0,
+      reached_s,
       ...more,
     }
     shelf.downloads.set(id, download)
@@ -111,7 +117,15 @@ export function createDownloads({ now }: Household, library: Library) {
     everywhere().filter(({ shelf, download }) => shelf.account === account && download.state !== 'ready').length
 
   return {
-    ...{ settings, shelves, held, everywhere, fileOf, add, remove, room, setBytes },
+    settings,
+    shelves,
+    held,
+    everywhere,
+    fileOf,
+    add,
+    remove,
+    room,
+    setBytes,
 
     view: (download: Download): OfflineDownload => ({ item_id: download.entry.item.id, job: jobOf(download) }),
 

@@ -65,8 +65,12 @@ export function offlineFeature(household: Household, library: Library) {
       /** What every device holds, as it last reported. */
       heldDownloads: () =>
         downloads.everywhere().map(({ shelf, download: { entry, preset, state, bytes_done } }) => ({
-          ...{ item_id: entry.item.id, preset: preset.id, state, bytes_done },
-          ...{ device: shelf.device.name, profile: shelf.profile.name },
+          item_id: entry.item.id,
+          preset: preset.id,
+          state,
+          bytes_done,
+          device: shelf.device.name,
+          profile: shelf.profile.name,
         })),
     },
     handlers: {

@@ -64,7 +64,11 @@ test('a rule moves on with what was watched, and the sync tells what has to go',
 test('an operation counts once, and never over a newer one', async () => {
   const { ask } = await signedIn()
   const op = (id: string, position_s: number, ago: number) => ({
-    ...{ id, kind: 'progress', item_id: FILM, position_s, duration_s: 5000 },
+    id,
+    kind: 'progress',
+    item_id: FILM,
+    position_s,
+    duration_s: 5000,
     at: new Date(Date.now() - ago).toISOString(),
   })
   await sync(ask, [op('a', 700, 60_000)])

@@ -53,7 +53,9 @@ export function offer(entry: Entry, leaves: Entry[], device: MediaCaps | undefin
     const fits = (!codec || codecs.includes(codec)) && height <= Math.max(1080, source?.file.height ?? 0)
     const converted = !!kbps && source?.audio.some((track) => track.codec !== 'aac')
     return {
-      ...{ preset: { id }, offered: fits && size_bytes <= free, size_bytes },
+      preset: { id },
+      offered: fits && size_bytes <= free,
+      size_bytes,
       ...(!kbps && { copy: true }),
       ...(converted && { audio_converted: true }),
     }

@@ -13,7 +13,12 @@ export function seedShelf(library: Library, downloads: Downloads, shelf: Shelf):
   if (shelf.device.name !== PHONE || shelf.profile !== shelf.account.profiles[0] || !preset || !series) return
   downloads.add(shelf, film, preset, { asked_at: 0, state: 'ready', bytes_done: shelf.device.offline_bytes })
   shelf.rules.set(SERIES, {
-    ...{ series_id: SERIES, series_name: series.item.name, keep: '2', preset: 'data_saver' },
-    ...{ wifi_only: true, delete_watched: true, blocked: false },
+    series_id: SERIES,
+    series_name: series.item.name,
+    keep: '2',
+    preset: 'data_saver',
+    wifi_only: true,
+    delete_watched: true,
+    blocked: false,
   })
 }

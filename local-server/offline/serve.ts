@@ -30,7 +30,10 @@ export function serveFiles(downloads: Downloads) {
     const line = lines.get(item_id) ?? lines.get('') ?? {}
     const { content, type, sha256 } = downloads.fileOf(found.download)
     return sendPieces(line.damaged ? damaged(content) : content, line.ignore_range ? new Request(req.url) : req.raw, {
-      ...{ type, tag: sha256, line, gate },
+      type,
+      tag: sha256,
+      line,
+      gate,
       isValid: () => found.shelf.downloads.get(item_id) === found.download,
       cut: () => void (env as Partial<HttpBindings> | undefined)?.incoming?.socket.destroy(),
     })

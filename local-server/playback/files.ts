@@ -51,7 +51,12 @@ export function versionsOf(entry: Entry, change?: Change): Version[] {
   }
   const lighter = (bitrate_per_s: number): Pick<Version, 'file' | 'audio'> => ({
     file: {
-      ...{ container: 'mp4', video_codec: 'h264', video_range: 'sdr', width: 1920, height: 1080, bit_depth: 8 },
+      container: 'mp4',
+      video_codec: 'h264',
+      video_range: 'sdr',
+      width: 1920,
+      height: 1080,
+      bit_depth: 8,
       bitrate_per_s,
       size_bytes: Math.round((seconds * bitrate_per_s) / 8),
     },
@@ -60,12 +65,18 @@ export function versionsOf(entry: Entry, change?: Change): Version[] {
   const [copy, cut]: [Version, Version] = [
     {
       ...original,
-      ...{ id: `${item.id}.1080p`, role: 'optimized', origin: 'prepared', label: '1080p' },
+      id: `${item.id}.1080p`,
+      role: 'optimized',
+      origin: 'prepared',
+      label: '1080p',
       ...lighter(5e6),
     },
     {
       ...original,
-      ...{ id: `${item.id}.extended`, role: 'edition', origin: 'sidecar', label: 'Extended cut' },
+      id: `${item.id}.extended`,
+      role: 'edition',
+      origin: 'sidecar',
+      label: 'Extended cut',
       ...lighter(7e6),
       seconds: seconds + 8 * 60,
     },

@@ -38,7 +38,10 @@ export function prepareFilm(
 ): Prepared {
   const { plan, version, rungs, audio, burned } = decide(versionsOf(entry, change), {
     ...request,
-    ...{ remembered: choice.tracks, version: choice.version, converter, lite_stream },
+    remembered: choice.tracks,
+    version: choice.version,
+    converter,
+    lite_stream,
   })
   const { seconds } = version
   const wanted = Math.min(request.start_s ?? resume_s, seconds)
@@ -73,7 +76,9 @@ export function prepareFilm(
     seconds,
     url: addresses[plan.mode] ?? 's/*/master.m3u8',
     plan: {
-      ...{ ...plan, start_s, duration_s: change?.growing ? 0 : seconds },
+      ...plan,
+      start_s,
+      duration_s: change?.growing ? 0 : seconds,
       ...marksOf(entry, seconds, change),
       subtitle_tracks: plan.subtitle_tracks.map((track) => ({
         ...track,

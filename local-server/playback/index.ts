@@ -94,7 +94,11 @@ export function playbackFeature(household: Household, library: Library) {
     const duration_s = session?.seconds ?? secondsOf(entry, change)
     const { markers } = session?.plan ?? marksOf(entry, duration_s, change)
     progress(library.viewer(signIn), entry, {
-      ...{ position_s, duration_s, device: signIn.device.name, at: now(), private: session?.private === true },
+      position_s,
+      duration_s,
+      device: signIn.device.name,
+      at: now(),
+      private: session?.private === true,
       credits_s: markers.find(({ kind }) => kind === 'credits')?.start_s,
     })
   }
@@ -116,7 +120,10 @@ export function playbackFeature(household: Household, library: Library) {
       const wait = file.isFresh ? (line.transcode_wait_ms ?? 0) : 0
       if (wait) await sleep(wait)
       const answer = sendPieces(file.content, req.raw, {
-        ...{ type: file.type, tag: `${session.id}/${path}`, line: file.isMedia ? line : {}, gate },
+        type: file.type,
+        tag: `${session.id}/${path}`,
+        line: file.isMedia ? line : {},
+        gate,
         isLive: file.isLive,
         isValid: () => sessions.isOpen(session),
         cut: () => void (env as Partial<HttpBindings> | undefined)?.incoming?.socket.destroy(),

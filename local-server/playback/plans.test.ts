@@ -10,7 +10,10 @@ const device: MediaCaps = {
   max_height: 1080,
 }
 const version = (id: string, more: Partial<Version['file']> = {}, codec = 'aac'): Version => ({
-  ...{ id, role: id === 'original' ? 'original' : 'optimized', origin: 'engine', seconds: 5400 },
+  id,
+  role: id === 'original' ? 'original' : 'optimized',
+  origin: 'engine',
+  seconds: 5400,
   file: { container: 'mkv', video_codec: 'h264', width: 1920, height: 1080, bitrate_per_s: 7e6, ...more },
   audio: [
     { language: 'en', codec, channels: 2 },
@@ -42,35 +45,50 @@ const cases: Record<string, Case> = {
   'a height alone': { files: [plain], wishes: { rendition_height: 480 }, plan: 'direct direct' },
   'other sound': { files: [dolby], plan: 'hls_rendvik remux_audio', causes: 'audio_codec' },
   'the second track': {
-    ...{ files: [plain], wishes: { audio_index: 2 }, plan: 'hls_rendvik remux_audio', causes: 'audio_track' },
+    files: [plain],
+    wishes: { audio_index: 2 },
+    plan: 'hls_rendvik remux_audio',
+    causes: 'audio_track',
   },
   'too much for the device': {
-    ...{ files: [uhd], plan: 'hls_rendvik adaptive', causes: 'video_codec resolution', sent: ladder },
+    files: [uhd],
+    plan: 'hls_rendvik adaptive',
+    causes: 'video_codec resolution',
+    sent: ladder,
   },
   'too much for the line': {
-    ...{
-      files: [plain],
-      wishes: { bandwidth_bps: 3e6 },
-      plan: 'hls_rendvik adaptive',
-      causes: 'bitrate',
-      sent: ladder,
-    },
+    files: [plain],
+    wishes: { bandwidth_bps: 3e6 },
+    plan: 'hls_rendvik adaptive',
+    causes: 'bitrate',
+    sent: ladder,
   },
   'a chosen quality': {
-    ...{ files: [plain], wishes: { force_transcode: true }, plan: 'hls_rendvik adaptive' },
-    ...{ causes: 'quality_chosen', sent: ladder },
+    files: [plain],
+    wishes: { force_transcode: true },
+    plan: 'hls_rendvik adaptive',
+    causes: 'quality_chosen',
+    sent: ladder,
   },
   'the original all the same': {
-    ...{ files: [dolby], wishes: { prefer_original: true, bandwidth_bps: 3e6 }, plan: 'hls_rendvik remux_audio' },
+    files: [dolby],
+    wishes: { prefer_original: true, bandwidth_bps: 3e6 },
+    plan: 'hls_rendvik remux_audio',
     causes: 'bitrate audio_codec',
   },
   'subtitles that are pictures': {
-    ...{ files: [plain], wishes: { subtitle_indexes: [4] }, plan: 'hls_engine engine_burn_in' },
-    ...{ causes: 'image_subtitles', sent: '720' },
+    files: [plain],
+    wishes: { subtitle_indexes: [4] },
+    plan: 'hls_engine engine_burn_in',
+    causes: 'image_subtitles',
+    sent: '720',
   },
   'no adaptive converter': {
-    ...{ files: [uhd], wishes: { converter: 'engine', rendition_height: 900 }, plan: 'hls_engine engine' },
-    ...{ causes: 'video_codec resolution rendvik_unavailable', sent: '720' },
+    files: [uhd],
+    wishes: { converter: 'engine', rendition_height: 900 },
+    plan: 'hls_engine engine',
+    causes: 'video_codec resolution rendvik_unavailable',
+    sent: '720',
   },
 }
 

@@ -195,7 +195,10 @@ export function decide(versions: Version[], wishes: Wishes): Decision {
     ...(chosen && { version_choice: chosen.id }),
   }
   const decided = (mode: PlaybackMode, reason: string, rungs: PlanRendition[]): Decision => ({
-    ...{ version, audio, burned, rungs },
+    version,
+    audio,
+    burned,
+    rungs,
     plan: {
       ...plan,
       mode,

@@ -130,7 +130,12 @@ test('what is told of a film shows on the home screen, in its next start, and to
   expect(start_s).toBe(0)
   const tell = (position_s: number, more = {}) =>
     me.ask('PUT', `/playback/${film}/progress`, {
-      ...{ session_id, position_s, duration_s: 1000, paused: false, at: new Date().toISOString(), ...more },
+      session_id,
+      position_s,
+      duration_s: 1000,
+      paused: false,
+      at: new Date().toISOString(),
+      ...more,
     })
   const row = async (): Promise<HomeRow> =>
     (await me.ask('GET', '/me/home?limit=12')).body.rows.find(({ id }: HomeRow) => id === 'continue')

@@ -13,7 +13,13 @@ interface Queue extends MusicQueue {
 }
 
 const fresh = (): Queue => ({
-  ...{ entries: [], position_s: 0, shuffle: false, repeat: 'off', version: 1, resume_here: false, order: [] },
+  entries: [],
+  position_s: 0,
+  shuffle: false,
+  repeat: 'off',
+  version: 1,
+  resume_here: false,
+  order: [],
 })
 
 function shuffled<T>(list: T[]): T[] {
@@ -97,7 +103,12 @@ export function createQueues({ hub, accounts }: Household, library: Library) {
         const rest = made.filter((entry) => entry !== first)
         return commit(profile, {
           entries: shuffle && first ? [first, ...shuffled(rest)] : made,
-          ...{ order: ids(made), current_id: first?.id ?? '', position_s: 0, shuffle, repeat, resume_here: false },
+          order: ids(made),
+          current_id: first?.id ?? '',
+          position_s: 0,
+          shuffle,
+          repeat,
+          resume_here: false,
         })
       },
       patch({ session, body }) {
@@ -158,7 +169,8 @@ export function createQueues({ hub, accounts }: Household, library: Library) {
         const wasCurrent = queue.current_id === call.path.entry_id
         const next = entries[place] ?? (queue.repeat === 'all' ? entries[0] : undefined)
         return commit(profile, {
-          ...{ entries, order: queue.order.filter((id) => id !== call.path.entry_id) },
+          entries,
+          order: queue.order.filter((id) => id !== call.path.entry_id),
           ...(wasCurrent && { current_id: next?.id ?? '', position_s: 0 }),
         })
       },

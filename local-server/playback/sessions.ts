@@ -55,9 +55,16 @@ export function createSessions({ now, limits }: Household, rules: { expires_in_s
     }
     const session: PlaySession = {
       ...prepared,
-      ...{ id: randomUUID(), item_id, account, device, replaces },
-      ...{ expires_at: now() + rules.expires_in_s * 1000, ended: false },
-      ...{ heard_at: now(), told_at: 0, private: false },
+      id: randomUUID(),
+      item_id,
+      account,
+      device,
+      replaces,
+      expires_at: now() + rules.expires_in_s * 1000,
+      ended: false,
+      heard_at: now(),
+      told_at: 0,
+      private: false,
     }
     sessions.set(session.id, session)
     return session

@@ -31,9 +31,19 @@ export function subtitleFile(format: SubtitleFormat, language: string, seconds: 
       return `Dialogue: 0,${clock(start, 2, '.')},${clock(end, 2, '.')},Default,,0,0,0,,${words}`
     })
     return [
-      ...['[Script Info]', 'ScriptType: v4.00+', 'PlayResX: 1920', 'PlayResY: 1080', ''],
-      ...['[V4+ Styles]', 'Format: Name, Fontname, Fontsize, PrimaryColour', 'Style: Default,Sans,64,&H00FFFFFF', ''],
-      ...['[Events]', 'Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text', ...events, ''],
+      '[Script Info]',
+      'ScriptType: v4.00+',
+      'PlayResX: 1920',
+      'PlayResY: 1080',
+      '',
+      '[V4+ Styles]',
+      'Format: Name, Fontname, Fontsize, PrimaryColour',
+      'Style: Default,Sans,64,&H00FFFFFF',
+      '',
+      '[Events]',
+      'Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text',
+      ...events,
+      '',
     ].join('\n')
   }
   const mark = format === 'vtt' ? '.' : ','

@@ -59,7 +59,10 @@ function readPin(pin: string | undefined): Promise<ViewingPin> | undefined {
 }
 
 const view = ({ id, kind, ref, expires_at, token, token_lost, watch }: Link): PublicLink => ({
-  ...{ id, kind, ref, expires_at },
+  id,
+  kind,
+  ref,
+  expires_at,
   ...(!token_lost && { token }),
   ...(watch && { watch: true, pin_set: !!watch.pin, devices: watch.guests.map(({ key: _, ...device }) => device) }),
   ...(watch?.pin && { pin_locked: watch.pin.locked, pin_short: watch.pin.short }),
@@ -126,7 +129,10 @@ export function createLinks({ now, settings, accounts }: Household, library: Lib
           throw refuse(422, 'invalid', { fields: { '/max_devices': 'range' } })
         }
         const link = add({
-          ...{ kind, ref, token: randomToken(), expires_at: iso(now() + days * DAY) },
+          kind,
+          ref,
+          token: randomToken(),
+          expires_at: iso(now() + days * DAY),
           owner: { account: session.account, profile: session.profile },
           watch: watch && { max_devices, save_as_file, pin: await readPin(body.pin), guests: [], plays: 0 },
         })

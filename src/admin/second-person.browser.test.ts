@@ -10,18 +10,33 @@ import { AdminStore } from './store.svelte.ts'
 import { Versions } from './versions/versions.svelte.ts'
 
 const guests: GuestSettings = {
-  ...{ enabled: true, members_may_share: false, max_lifetime_days: 30 },
-  ...{ max_streams: 2, transcode_slots: 1 },
+  enabled: true,
+  members_may_share: false,
+  max_lifetime_days: 30,
+  max_streams: 2,
+  transcode_slots: 1,
 }
 const alerts = { enabled: false, provider: 'dbip', license_key_set: false } as const
 const provider = {
-  ...{ id: 'lantern', display_name: 'Lantern', issuer_url: 'https://id.test', client_id: 'orvan' },
-  ...{ enabled: true, client_secret_set: true, scopes: ['openid'], redirect_uri: 'https://back' },
+  id: 'lantern',
+  display_name: 'Lantern',
+  issuer_url: 'https://id.test',
+  client_id: 'orvan',
+  enabled: true,
+  client_secret_set: true,
+  scopes: ['openid'],
+  redirect_uri: 'https://back',
 }
 const settings = { enabled: true, window: '01:00-07:00', parallel: 1, allow_software: false, presets: [] }
 const versions = {
-  ...{ settings, rules: [], suggestions: [], jobs: [] },
-  ...{ budget_bytes: 0, used_bytes: 0, reserved_bytes: 0, free_bytes: -1 },
+  settings,
+  rules: [],
+  suggestions: [],
+  jobs: [],
+  budget_bytes: 0,
+  used_bytes: 0,
+  reserved_bytes: 0,
+  free_bytes: -1,
 }
 
 interface Case {

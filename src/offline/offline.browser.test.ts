@@ -109,7 +109,10 @@ async function setUp(more: Parameters<typeof answerApi>[0] = {}) {
     'GET /items/f': { id: 'f', name: 'Film', kind: 'film', year: 1999, age_rating: 12 },
     'POST /offline/sync': ({ body }) => ({ results: (body as OfflineSyncRequest).ops, removed: server.removed }),
     'POST /playback/f/start': {
-      ...{ session_id: 'plan', duration_s: 100, audio_tracks: [{}], markers: [] },
+      session_id: 'plan',
+      duration_s: 100,
+      audio_tracks: [{}],
+      markers: [],
       subtitle_tracks: [
         { index: 2, delivery: 'sidecar', url: '/m/sub', format: 'srt' },
         { index: 3, delivery: 'burned' },
@@ -121,7 +124,11 @@ async function setUp(more: Parameters<typeof answerApi>[0] = {}) {
   const offline = await openPage(sent)
   const reaches = (fields: object, itemId = 'f') => expect.poll(() => offline.find(itemId)).toMatchObject(fields)
   return {
-    ...{ offline, server, answers, sent, reaches },
+    offline,
+    server,
+    answers,
+    sent,
+    reaches,
     async downloaded() {
       await offline.download(card, 'phone')
       await reaches({ state: 'ready', hasAudio: true })

@@ -29,7 +29,9 @@ function setUp(type: NetworkType) {
     },
   })
   return {
-    ...{ queue, events, ends },
+    queue,
+    events,
+    ends,
     add: (key: string, requestedAt: number, wifiOnly = false) => queue.add({ key, url: '', requestedAt, wifiOnly }),
     switchTo(next: NetworkType) {
       network.type = next

@@ -23,8 +23,11 @@ type Automation = () => Record<AutomationApp, boolean>
 export function automationOf(services: Services): ReturnType<Automation> {
   const answers = (id: ServiceId) => services.health(id)?.reachable === true
   return {
-    ...{ radarr: answers('radarr'), sonarr: answers('sonarr'), lidarr: answers('lidarr') },
-    ...{ request_service: answers('requests'), download_client: answers('download_client') },
+    radarr: answers('radarr'),
+    sonarr: answers('sonarr'),
+    lidarr: answers('lidarr'),
+    request_service: answers('requests'),
+    download_client: answers('download_client'),
   }
 }
 
@@ -101,7 +104,10 @@ export function createActions({ now }: Household, library: Library, automation: 
     start(order: Order, targets: Target[], at = now()): CleanupAction {
       const gain = order.action === 'delete' ? sizeOf : savedByReplacing
       const action: Stored = {
-        ...{ ...order, id: randomUUID(), created_at: iso(at), state: 'done' },
+        ...order,
+        id: randomUUID(),
+        created_at: iso(at),
+        state: 'done',
         items: targets.map(({ title: { item } }) => ({ item_id: item.id, title: item.name })),
         requests: targets.map(({ request }) => request),
         expected_bytes: targets.reduce((sum, target) => sum + gain(target), 0),
@@ -134,8 +140,14 @@ export function createActions({ now }: Household, library: Library, automation: 
       actions
         .filter(({ requests, dry_run }) => requests.length > 0 && !dry_run)
         .map(({ id, items, state, steps, created_at }) => ({
-          ...{ id, kind: 'cleanup', title: items.map(({ title }) => title).join(', '), references: 0, attempts: 1 },
-          ...{ state: state === 'done' ? 'done' : 'failed', created_at, updated_at: created_at },
+          id,
+          kind: 'cleanup',
+          title: items.map(({ title }) => title).join(', '),
+          references: 0,
+          attempts: 1,
+          state: state === 'done' ? 'done' : 'failed',
+          created_at,
+          updated_at: created_at,
           progress: steps.filter((step) => step.state === 'done' || step.state === 'skipped').length / steps.length,
         })),
 

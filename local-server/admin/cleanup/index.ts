@@ -89,7 +89,10 @@ export function cleanupFeature(household: Household, library: Library, { request
       items: targets.map((target) => {
         const { item_id, seasons } = target.request
         return {
-          ...{ item_id, title: target.title.item.name, ...(seasons && { seasons }), bytes: sizeOf(target) },
+          item_id,
+          title: target.title.item.name,
+          ...(seasons && { seasons }),
+          bytes: sizeOf(target),
           flags: [...audience.flagsOf(target), ...(schedule.entryOf(item_id) ? ['scheduled' as const] : [])],
           automation_connected: isConnected(target),
           leaf_count: target.going.length,

@@ -25,14 +25,20 @@ export function pastActions({ elsewhere }: Library, now: number): CleanupAction[
     const stateAt = (place: number) => (dry_run || place > failedAt ? 'planned' : place < failedAt ? 'done' : 'failed')
     const expected_bytes = totalBytes(titles)
     return {
-      ...{ id: `past-${i + 1}`, action, dry_run, expected_bytes, created_at: iso(now - days * DAY) },
+      id: `past-${i + 1}`,
+      action,
+      dry_run,
+      expected_bytes,
+      created_at: iso(now - days * DAY),
       ...(i % 3 === 0 ? { trigger: 'schedule' } : { trigger: 'admin', by: 'Anna' }),
       ...(!dry_run && mishap?.state !== 'failed' && { freed_bytes: expected_bytes }),
       state: mishap?.state ?? 'done',
       items: titles.map(({ item }) => ({ item_id: item.id, title: item.name })),
       steps: titles.flatMap(({ item }) =>
         stepsOf[action].map((step, place) => ({
-          ...{ item_id: item.id, step, state: stateAt(place) },
+          item_id: item.id,
+          step,
+          state: stateAt(place),
           ...(place === failedAt && { detail: NO_ANSWER }),
         })),
       ),

@@ -24,12 +24,22 @@ function checked(body: CleanupRuleBody): CleanupRuleBody {
 export function createRules({ now }: Household, matching: Views, schedule: Schedule) {
   const seeds: CleanupRule[] = [
     {
-      ...{ id: SEASONS_RULE, name: 'Seasons we are through with', view: 'seasons_finished', schedule: 'weekly' },
-      ...{ grace_days: 30, enabled: true, last_run_at: iso(now() - 2 * DAY) },
+      id: SEASONS_RULE,
+      name: 'Seasons we are through with',
+      view: 'seasons_finished',
+      schedule: 'weekly',
+      grace_days: 30,
+      enabled: true,
+      last_run_at: iso(now() - 2 * DAY),
     },
     {
-      ...{ id: 'gathering-dust', name: 'Gathering dust', view: 'not_watched', months: 36, schedule: 'daily' },
-      ...{ grace_days: 14, enabled: false },
+      id: 'gathering-dust',
+      name: 'Gathering dust',
+      view: 'not_watched',
+      months: 36,
+      schedule: 'daily',
+      grace_days: 14,
+      enabled: false,
     },
   ]
   const rules = new Map(seeds.map((rule) => [rule.id, rule]))

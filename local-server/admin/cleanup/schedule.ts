@@ -28,7 +28,9 @@ export function createSchedule({ now, notify }: Household, library: Library, aud
     const seasons = own.every(({ request }) => request.seasons) && own.flatMap(({ request }) => request.seasons ?? [])
     const rule_id = own.find((due) => due.rule_id)?.rule_id
     return {
-      ...{ item_id, title: targets[0].title.item.name, kind: targets[0].kind },
+      item_id,
+      title: targets[0].title.item.name,
+      kind: targets[0].kind,
       bytes: totalBytes([...new Set(targets.flatMap(({ going, shared }) => [...going, ...shared]))]),
       delete_at: iso(Math.min(...own.map(({ at }) => at))),
       people: new Set(own.flatMap(({ told }) => told)).size,

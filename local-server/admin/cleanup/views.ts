@@ -65,7 +65,10 @@ export function createViews({ now }: Household, library: Library, audience: Audi
     const seasons = target.kind === 'series' && watchers.length > 0 ? library.childrenOf(title) : []
     return [
       {
-        ...{ ...target, watchers, bytes, bytesPerHour: hours && bytes / hours },
+        ...target,
+        watchers,
+        bytes,
+        bytesPerHour: hours && bytes / hours,
         last: watchers.toSorted((a, b) => b.at - a.at)[0],
         versions: target.kind === 'movie' ? versionsOf(title).length : 1,
         finishedSeasons: seasons.filter(isFinished).map(({ item }) => item.season_number ?? 0),
@@ -80,7 +83,13 @@ export function createViews({ now }: Household, library: Library, audience: Audi
     const flags = audience.flagsOf(target)
     const count = (wanted: Watcher['state']) => watchers.filter(({ state }) => state === wanted).length
     const candidate: CleanupCandidate = {
-      ...{ item_id, title: name, kind, bytes, versions, flags, added_at: iso(title.added_at) },
+      item_id,
+      title: name,
+      kind,
+      bytes,
+      versions,
+      flags,
+      added_at: iso(title.added_at),
       protected: flags.some(isProtectiveFlag),
       watchers: { finished: count('finished'), in_progress: count('in_progress'), dropped: count('dropped') },
       ...(year && { year }),

@@ -53,7 +53,10 @@ export function updatesFeature(household: Household, backups: Backups, streams: 
     const offer = offers[service]?.available === current ? undefined : offers[service]
     const last = history.find(({ services }) => services.includes(service))
     return {
-      ...{ service, mode, current, ...offer },
+      service,
+      mode,
+      current,
+      ...offer,
       breaking: !!offer?.breaking,
       compatible: !offer?.blocked,
       companions: (offer?.companions ?? []).map((each) => ({

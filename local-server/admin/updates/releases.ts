@@ -46,7 +46,10 @@ export const testedVersions: CompatMatrixEntry[] = [
   { service: 'seerr', min: '3.0.0', max: '3.1.0', recommended: '3.1.0' },
   { service: 'radarr', min: '5.14.0', max: '5.28.0', recommended: '5.28.0' },
   {
-    ...{ service: 'sonarr', min: '4.0.9', max: '4.1.2', recommended: '4.0.16' },
+    service: 'sonarr',
+    min: '4.0.9',
+    max: '4.1.2',
+    recommended: '4.0.16',
     known_bad: [{ version: '4.1.2', reason: 'does not answer after a restart' }],
   },
 ]
@@ -68,9 +71,17 @@ export const sampleSettings = (): UpdateSettings => ({
 
 /** The first step names the run's target. */
 export const newRun = (id: string, steps: [UpdateStep, ...UpdateStep[]], at: number): UpdateRun => ({
-  ...{ id, kind: 'apply', trigger: 'manual', state: 'planned', updated_at: iso(at) },
-  ...{ target: steps[0].to_version, services: steps.map(({ service }) => service), steps },
-  ...{ admin_asked: false, proceed: false, cleanup_blocked: false },
+  id,
+  kind: 'apply',
+  trigger: 'manual',
+  state: 'planned',
+  updated_at: iso(at),
+  target: steps[0].to_version,
+  services: steps.map(({ service }) => service),
+  steps,
+  admin_asked: false,
+  proceed: false,
+  cleanup_blocked: false,
 })
 
 export function sampleHistory(now: number): UpdateRun[] {

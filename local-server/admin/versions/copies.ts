@@ -38,8 +38,11 @@ function seedJobs(library: Library, now: number): Job[] {
 export function createCopies({ now }: Household, library: Library) {
   let jobs = seedJobs(library, now())
   let settings: VersionsSettings = {
-    ...{ enabled: true, window: '01:00-07:00', parallel: 1 },
-    ...{ allow_software: false, presets: ['phone', 'tablet'] },
+    enabled: true,
+    window: '01:00-07:00',
+    parallel: 1,
+    allow_software: false,
+    presets: ['phone', 'tablet'],
   }
 
   function setCopy(item_id: string, has_copy: boolean): void {
@@ -81,7 +84,10 @@ export function createCopies({ now }: Household, library: Library) {
         jobs: jobs
           .filter(({ item_id }) => library.find(item_id))
           .map(({ since: _, ...job }) => ({ ...job, ...(job.state === 'done' && { size_bytes: sizeOf(job) }) })),
-        ...{ settings, budget_bytes, used_bytes, reserved_bytes },
+        settings,
+        budget_bytes,
+        used_bytes,
+        reserved_bytes,
         free_bytes: Math.max(0, budget_bytes - used_bytes - reserved_bytes),
       }
     },

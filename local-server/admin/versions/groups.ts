@@ -37,8 +37,12 @@ export function createGroups({ now }: Household, library: Library) {
   let rules: VersionRule[] = [
     { id: 'a1'.repeat(16), library_id: 'films', pattern: '*/Samples/**', action: 'ignore', position: 0 },
     {
-      ...{ id: 'b2'.repeat(16), library_id: 'films', pattern: '*/Mobile/**' },
-      ...{ action: 'versions_of_main', label: 'Mobile', position: 1 },
+      id: 'b2'.repeat(16),
+      library_id: 'films',
+      pattern: '*/Mobile/**',
+      action: 'versions_of_main',
+      label: 'Mobile',
+      position: 1,
     },
   ]
   /** The rules as the latest scan found them. */
@@ -63,8 +67,12 @@ export function createGroups({ now }: Household, library: Library) {
     if (!rule) return []
     return [
       {
-        ...{ item_id: film.item.id, id: `${film.item.id}.${folder.toLowerCase()}`, label: rule.label ?? '' },
-        ...{ role: 'optimized', origin: 'sidecar', size_bytes: Math.round(bytesOf(film) / 12) },
+        item_id: film.item.id,
+        id: `${film.item.id}.${folder.toLowerCase()}`,
+        label: rule.label ?? '',
+        role: 'optimized',
+        origin: 'sidecar',
+        size_bytes: Math.round(bytesOf(film) / 12),
         state: rule.action === 'ignore' ? 'ignored' : 'ready',
       },
     ]
@@ -74,8 +82,13 @@ export function createGroups({ now }: Household, library: Library) {
     const item_id = entry.item.id
     const listed = (title: Entry) =>
       versionsOf(title).map(({ id, role, origin, label = '', file }) => ({
-        ...{ item_id, id, role, origin, label },
-        ...{ size_bytes: file.size_bytes ?? bytesOf(title), state: 'ready' },
+        item_id,
+        id,
+        role,
+        origin,
+        label,
+        size_bytes: file.size_bytes ?? bytesOf(title),
+        state: 'ready',
       }))
     const grouped = suggestions
       .filter(({ item_a, state }) => item_a === item_id && state === 'grouped')

@@ -50,7 +50,11 @@ export function createDownloads({ now, settings }: Household) {
   function add(order: Order, leaves: Entry[]): Download {
     const { created_at = now() } = order
     const download = {
-      ...{ id: randomCrockfordId(), created_at, ready_at: created_at, expires_at: created_at + LIFE_MS, events: [] },
+      id: randomCrockfordId(),
+      created_at,
+      ready_at: created_at,
+      expires_at: created_at + LIFE_MS,
+      events: [],
       files: leaves.map((entry) => ({ entry, token: randomToken() })),
       ...order,
     }
@@ -70,14 +74,19 @@ export function createDownloads({ now, settings }: Household) {
     const { entry, token, served_at, error } = file
     const state = error ? 'failed' : now() < ready_at ? 'preparing' : 'ready'
     return {
-      ...{ name: fileName(entry), position, state, error },
+      name: fileName(entry),
+      position,
+      state,
+      error,
       ...(state === 'ready' && now() < expires_at && { url: `/m/file/${token}` }),
       ...(served_at && { served_to_end_at: iso(served_at) }),
     }
   }
 
   const view = (download: Download): FileDownload => ({
-    ...{ id: download.id, item_id: download.title.item.id, kind: download.kind },
+    id: download.id,
+    item_id: download.title.item.id,
+    kind: download.kind,
     ...(download.kind !== 'original' && { preset: download.preset.id }),
     state: stateOf(download),
     entries: download.files.map((file, position) => entryOf(download, file, position)),

@@ -63,7 +63,10 @@ export function filesFeature(household: Household, library: Library) {
     const offered = offer(title, leaves, device).presets.filter(({ offered }) => offered)
     const formats = offered.filter(({ copy }) => !copy)
     const versions = (leaves[0] === title ? versionsOf(title) : []).map(({ id, label, file }) => ({
-      ...{ id, label, container: file.container, size_bytes: file.size_bytes ?? 0 },
+      id,
+      label,
+      container: file.container,
+      size_bytes: file.size_bytes ?? 0,
     }))
     const version = version_id ? versions.find(({ id }) => id === version_id) : versions[0]
     if (version_id && !version) throw invalid({ '/version_id': 'invalid' })
@@ -71,7 +74,10 @@ export function filesFeature(household: Household, library: Library) {
     return {
       presets: formats.map(({ preset: { id }, size_bytes }) => ({ id, size_bytes, ready: isPrepared(title, id) })),
       conversion_presets: settings.convert ? formats.slice(0, 2).map(({ preset }) => preset.id) : [],
-      ...{ convert: settings.convert, versions, original: { container, size_bytes }, count: leaves.length },
+      convert: settings.convert,
+      versions,
+      original: { container, size_bytes },
+      count: leaves.length,
     }
   }
 

@@ -54,8 +54,13 @@ export function serveFiles({ now, hub }: Household, downloads: Downloads, settin
     const socket = (env as Partial<HttpBindings> | undefined)?.incoming?.socket
     const ip = socket?.remoteAddress?.replace(/^::ffff:/, '') ?? '127.0.0.1'
     const event: FileDownloadEvent = {
-      ...{ id: randomId(), at: iso(now()), ip, user_agent: req.header('User-Agent') },
-      ...{ range_start: 0, bytes: 0, outcome: 'started' },
+      id: randomId(),
+      at: iso(now()),
+      ip,
+      user_agent: req.header('User-Agent'),
+      range_start: 0,
+      bytes: 0,
+      outcome: 'started',
     }
     download.events.unshift(event)
     const refusal = refusalOf(download, file)
@@ -67,7 +72,11 @@ export function serveFiles({ now, hub }: Household, downloads: Downloads, settin
     const isLive = download.kind === 'on_the_fly'
     const { content, type, sha256 } = prepareFile(file.entry, download.preset)
     const answer = sendPieces(content, req.raw, {
-      ...{ type, tag: sha256, isLive, line: settings.line, gate },
+      type,
+      tag: sha256,
+      isLive,
+      line: settings.line,
+      gate,
       isValid: () => !refusalOf(download, file),
       cut: () => void socket?.destroy(),
     })

@@ -70,8 +70,11 @@ export function guestsFeature(
 
   const prepare = (entry: Entry, request: PlaybackStartRequest) =>
     prepareFilm(entry, request, {
-      ...{ choice: { version: request.version_id }, resume_s: 0, now },
-      ...{ converter: 'adaptive', lite_stream: 'progressive' },
+      choice: { version: request.version_id },
+      resume_s: 0,
+      now,
+      converter: 'adaptive',
+      lite_stream: 'progressive',
     })
 
   return {
@@ -127,7 +130,9 @@ export function guestsFeature(
           const address = (path: string) => path && mediaPath(call.root, id, path.replace(/^.*\*\//, ''))
           return {
             ...prepared.plan,
-            ...{ item_id: call.path.item_key, session_id: id, expires_in_s: STREAM_LIFE_S },
+            item_id: call.path.item_key,
+            session_id: id,
+            expires_in_s: STREAM_LIFE_S,
             url: address(prepared.url),
             subtitle_tracks: prepared.plan.subtitle_tracks.map((track) => ({ ...track, url: address(track.url) })),
           }

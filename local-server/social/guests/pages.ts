@@ -20,8 +20,15 @@ export const maySave = ({ owner: { account } }: Link, watch: Watch): boolean =>
 function itemView(link: Link, entry: Entry): PublicItem {
   const { name, kind, year, end_year, overview, runtime_s, image } = entry.item
   return {
-    ...{ name, kind, year, end_year, overview, runtime_s },
-    ...{ age_rating: entry.age, score: entry.score, genres: entry.genres },
+    name,
+    kind,
+    year,
+    end_year,
+    overview,
+    runtime_s,
+    age_rating: entry.age,
+    score: entry.score,
+    genres: entry.genres,
     tagline: entry.extra().tagline,
     trailer: kind === 'film' || kind === 'series' ? trailerOf(entry) : undefined,
     poster: image && `/p/${link.token}/poster/${keyOf(link, entry)}`,

@@ -41,7 +41,9 @@ export async function seedLinks({ accounts, now }: Household, library: Library, 
   for (const { about: _, kind = 'title' as const, watch, ...link } of samples) {
     const pin = watch?.pin ? { ...(await keepPin(watch.pin)), locked: watch.locked === true } : undefined
     links.add({
-      ...{ ...link, kind, expires_at: iso(now() + 7 * DAY) },
+      ...link,
+      kind,
+      expires_at: iso(now() + 7 * DAY),
       owner: { account, profile: account.profiles[0] },
       watch: watch && { max_devices: 5, save_as_file: watch.save_as_file === true, pin, guests: [], plays: 0 },
     })

@@ -62,7 +62,11 @@ export function createStreams({ now, settings }: Household) {
     stream.heard_at = now()
     if (stream.plays && file.isMedia) endOlder(stream)
     return sendPieces(file.content, req.raw, {
-      ...{ type: file.type, tag: `${id}/${path}`, isLive: file.isLive, line: {}, gate },
+      type: file.type,
+      tag: `${id}/${path}`,
+      isLive: file.isLive,
+      line: {},
+      gate,
       isValid: () => streams.has(id) && isOpen(stream),
       cut: () => void (env as Partial<HttpBindings> | undefined)?.incoming?.socket.destroy(),
     })

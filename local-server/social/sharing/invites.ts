@@ -20,7 +20,10 @@ export function inviteHandlers(
   const { mail, now, settings } = household
 
   const view = ({ id, email, status, created_at, expires_at, share, locale }: Invitation): InviteRecord => ({
-    ...{ id, share, created_at: iso(created_at), expires_at: iso(expires_at) },
+    id,
+    share,
+    created_at: iso(created_at),
+    expires_at: iso(expires_at),
     status: status === 'pending' && expires_at < now() ? 'expired' : status,
     ...(email && { email }),
     ...(locale && { locale }),
@@ -75,7 +78,12 @@ export function inviteHandlers(
         }
         const [inviter, token, created_at] = [session.account, randomToken(), now()]
         const invitation = invitations.add({
-          ...{ token, inviter, share, verify_address: false, created_at, expires_at: created_at + days * DAY },
+          token,
+          inviter,
+          share,
+          verify_address: false,
+          created_at,
+          expires_at: created_at + days * DAY,
           ...(email && { email: email.trim() }),
           ...(locale && { locale }),
         })

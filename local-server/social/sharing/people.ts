@@ -14,7 +14,11 @@ type AboutAccount = Pick<Call<{ path: { account_id: string } }>, 'path' | 'sessi
 function userView(account: AccountState): AdminUser {
   const { id, email, display_name, role, suspended, last_active_at, profiles, devices, share } = account
   return {
-    ...{ id, email, display_name, role, suspended },
+    id,
+    email,
+    display_name,
+    role,
+    suspended,
     ...(last_active_at !== undefined && { last_active_at: iso(last_active_at) }),
     profiles: profiles.map(({ name }) => name),
     device_count: devices.length,

@@ -8,8 +8,13 @@ import Alerts from './Alerts.svelte'
 import AlertsPanel from './AlertsPanel.svelte'
 
 const rules = {
-  ...{ cpu_pct: 90, gpu_pct: 90, sustained_minutes: 10, clear_margin_pct: 5 },
-  ...{ free_space_pct: 10, free_space_bytes: 0, failed_jobs: 3 },
+  cpu_pct: 90,
+  gpu_pct: 90,
+  sustained_minutes: 10,
+  clear_margin_pct: 5,
+  free_space_pct: 10,
+  free_space_bytes: 0,
+  failed_jobs: 3,
 }
 
 test('rules that could not be read say so beside a summary that could, and a refused field keeps its text', async () => {

@@ -287,7 +287,12 @@ describe('the tab', () => {
 
   test('a deletion goes on only after a question that names what is left of it', async () => {
     const action = {
-      ...{ id: 'x', action: 'delete', dry_run: false, trigger: 'admin', created_at: '2030-01-01', expected_bytes: 1 },
+      id: 'x',
+      action: 'delete',
+      dry_run: false,
+      trigger: 'admin',
+      created_at: '2030-01-01',
+      expected_bytes: 1,
       state: 'partial',
       items: [
         { item_id: 'a', title: 'Gone' },

@@ -12,8 +12,15 @@ import Jobs from './Jobs.svelte'
 // By a server whose clock is ahead.
 const at = new Date(Date.now() + 3_600_000).toISOString()
 const job = (id: string, state = 'queued') => ({
-  ...{ id, title: id, kind: 'markers', state, progress: 0 },
-  ...{ references: 0, attempts: 0, created_at: at, updated_at: at },
+  id,
+  title: id,
+  kind: 'markers',
+  state,
+  progress: 0,
+  references: 0,
+  attempts: 0,
+  created_at: at,
+  updated_at: at,
 })
 const button = (name: string) => page.getByRole('button', { name })
 

@@ -9,8 +9,14 @@ import { historyLines, runStatusLine } from './texts.ts'
 import Updates from './Updates.svelte'
 
 const row: ServiceUpdate = {
-  ...{ service: 'sonarr', mode: 'notify', current: '4.0', target: '4.1' },
-  ...{ compatible: true, breaking: false, can_apply: true, can_rollback: false },
+  service: 'sonarr',
+  mode: 'notify',
+  current: '4.0',
+  target: '4.1',
+  compatible: true,
+  breaking: false,
+  can_apply: true,
+  can_rollback: false,
 }
 const settings: UpdateSettings = {
   channel: 'stable',
@@ -19,11 +25,24 @@ const settings: UpdateSettings = {
 }
 const status: UpdatesStatus = {
   updater: { configured: true, reachable: true, feed_configured: true, image_pins_disabled: false },
-  ...{ services: [row], history: [], matrix: { orvan: '1', services: [] }, settings, time_zone: 'UTC' },
+  services: [row],
+  history: [],
+  matrix: { orvan: '1', services: [] },
+  settings,
+  time_zone: 'UTC',
 }
 const run: UpdateRun = {
-  ...{ id: 'a', kind: 'apply', trigger: 'auto', target: '2', services: ['orvan'], steps: [], state: 'draining' },
-  ...{ admin_asked: true, proceed: false, cleanup_blocked: false, updated_at: '2030-01-01T00:00:00Z' },
+  id: 'a',
+  kind: 'apply',
+  trigger: 'auto',
+  target: '2',
+  services: ['orvan'],
+  steps: [],
+  state: 'draining',
+  admin_asked: true,
+  proceed: false,
+  cleanup_blocked: false,
+  updated_at: '2030-01-01T00:00:00Z',
 }
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 

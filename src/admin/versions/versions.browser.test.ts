@@ -11,7 +11,13 @@ await i18n.ready()
 await i18n.ensure('admin')
 
 const overview = (more: Partial<VersionsOverview> = {}, parallel = 1): VersionsOverview => ({
-  ...{ rules: [], suggestions: [], jobs: [], budget_bytes: 0, used_bytes: 0, reserved_bytes: 0, free_bytes: -1 },
+  rules: [],
+  suggestions: [],
+  jobs: [],
+  budget_bytes: 0,
+  used_bytes: 0,
+  reserved_bytes: 0,
+  free_bytes: -1,
   settings: { enabled: true, window: '01:00-07:00', parallel, allow_software: false, presets: [] },
   ...more,
 })

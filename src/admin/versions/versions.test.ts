@@ -28,7 +28,10 @@ test('a new rule comes last, and carries a label only where one applies', () => 
   const rules = [5, 0].map((position) => ({ position }) as VersionRule)
   expect(newRule('r', draft, rules)).toStrictEqual({
     id: 'r',
-    ...{ library_id: 'films', pattern: '*/x', action: 'ignore', position: 6 },
+    library_id: 'films',
+    pattern: '*/x',
+    action: 'ignore',
+    position: 6,
   })
   expect(newRule('r', { ...draft, action: 'versions_of_main' }, [])).toMatchObject({ label: 'Small', position: 0 })
   expect(newRule('r', { ...draft, pattern: '  ' }, [])).toBeUndefined()

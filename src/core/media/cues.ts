@@ -26,8 +26,14 @@ function withoutBracketed(text: string, pattern: RegExp, closing: string): strin
 }
 
 const ENTITIES: Partial<Record<string, string>> = {
-  ...{ lt: '<', gt: '>', amp: '&', quot: '"', apos: "'", nbsp: ' ' },
-  ...{ lrm: '\u200e', rlm: '\u200f' },
+  lt: '<',
+  gt: '>',
+  amp: '&',
+  quot: '"',
+  apos: "'",
+  nbsp: ' ',
+  lrm: '\u200e',
+  rlm: '\u200f',
 }
 
 function characterOf(entity: string, name: string): string {

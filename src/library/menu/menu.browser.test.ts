@@ -191,7 +191,11 @@ test('an entry that is done keeps the focus, and does nothing more', async () =>
 test('a title of the catalogue can be opened and asked for', async () => {
   const rule = { mode: 'auto' }
   const access = {
-    ...{ films: rule, series: rule, music: { mode: 'none' }, uhd: { mode: 'none' }, manage: false },
+    films: rule,
+    series: rule,
+    music: { mode: 'none' },
+    uhd: { mode: 'none' },
+    manage: false,
     available: { film: true, series: true, album: true },
   }
   const catalogue = { ref: 'tmdb:film:1' }

@@ -173,7 +173,9 @@ export class Menu {
         return this.#show(features.menuSheets.recommend, { id, name })
       case 'share':
         return this.#show(features.menuSheets.share, {
-          ...{ id, name, scope: request.scope ?? [] },
+          id,
+          name,
+          scope: request.scope ?? [],
           watchable: kind === 'film' || kind === 'episode' || kind === 'series',
         })
       case 'delete':

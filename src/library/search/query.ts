@@ -2,7 +2,15 @@ import { itemPath } from '#core/ui/text.ts'
 import type { LibraryItem, SearchHit } from '../records.ts'
 
 const plainLetters: Record<string, string> = {
-  ...{ ł: 'l', đ: 'd', ø: 'o', ß: 'ss', æ: 'ae', œ: 'oe', ð: 'd', þ: 'th', ı: 'i' },
+  ł: 'l',
+  đ: 'd',
+  ø: 'o',
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ð: 'd',
+  þ: 'th',
+  ı: 'i',
 }
 
 /** Two texts that give the same are the same search: case, accents and punctuation do not count. */

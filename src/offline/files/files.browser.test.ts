@@ -26,16 +26,26 @@ beforeEach(() => {
 })
 
 const options = {
-  ...{ presets: [{ id: 'phone', ready: false }], conversion_presets: ['data_saver'], convert: true },
-  ...{ versions: [], original: {}, count: 1 },
+  presets: [{ id: 'phone', ready: false }],
+  conversion_presets: ['data_saver'],
+  convert: true,
+  versions: [],
+  original: {},
+  count: 1,
 }
 
 /** A letter for each file: served, ready, preparing or failed. */
 const download = (id: string, files: string, more: Partial<FileDownload> = {}): FileDownload => ({
-  ...{ id, item_id: 'e', kind: 'preset', preset: 'phone', created_at: '2026-01-01T00:00:00Z' },
+  id,
+  item_id: 'e',
+  kind: 'preset',
+  preset: 'phone',
+  created_at: '2026-01-01T00:00:00Z',
   state: files.includes('p') ? 'preparing' : files.includes('f') ? 'failed' : 'ready',
   entries: [...files].map((letter, position) => ({
-    ...{ name: `${id}${position}.mp4`, position, state: { p: 'preparing', f: 'failed' }[letter] ?? 'ready' },
+    name: `${id}${position}.mp4`,
+    position,
+    state: { p: 'preparing', f: 'failed' }[letter] ?? 'ready',
     ...('sr'.includes(letter) && { url: `/m/${id}${position}` }),
     ...(letter === 's' && { served_to_end_at: 'now' }),
   })),

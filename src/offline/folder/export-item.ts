@@ -99,9 +99,16 @@ async function writeSubtitles(
     const format = kept.format === 'ass' ? 'ass' : 'vtt'
     const sidecar = `sub-${index}.${format}`
     written.push({
-      ...{ index, forced, default: isDefault, format, codec: codec || undefined, srt, sidecar },
+      index,
+      forced,
+      default: isDefault,
+      format,
+      codec: codec || undefined,
+      srt,
+      sidecar,
       ...(await writeText(files, `${itemFolder}/${sidecar}`, kept.format === format ? kept.text : toVtt(kept.text))),
-      ...{ language: language || undefined, title: title || undefined },
+      language: language || undefined,
+      title: title || undefined,
     })
   }
   return written

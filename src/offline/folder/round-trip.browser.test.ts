@@ -26,7 +26,12 @@ function entry(itemId: string, seed: number, fields: Partial<DownloadRecord> = {
 
 const episode = (number: number) =>
   entry(`e${number}`, number, {
-    ...{ kind: 'episode', title: `Part ${number}`, seriesName: 'Tide', season: 1, episode: number, positionS: 40 },
+    kind: 'episode',
+    title: `Part ${number}`,
+    seriesName: 'Tide',
+    season: 1,
+    episode: number,
+    positionS: 40,
     poster: { type: 'image/jpeg', data: someBytes(20 + number).buffer },
     markers: [{ kind: 'intro', start_s: 1, end_s: 9 }],
     subtitles: [{ index: 3, codec: 'subrip', format: 'srt', forced: false, default: true, text: SRT, language: 'en' }],
@@ -45,7 +50,9 @@ async function setUp() {
     read: (path, offset, length = 50) => whole.read(path, offset, Math.min(length, 50)),
   }
   return {
-    ...{ files, store, adapter },
+    files,
+    store,
+    adapter,
     text: async (path: string) => (await whole.read(path))?.text(),
     write: async (entries: ExportEntry[], more?: Partial<PickedFolder>) => {
       const options = { files: { ...files, ...more }, server: { id: 's', name: 'home' }, app: 'web/1' }
@@ -66,8 +73,15 @@ test('a season with SRT subtitles and one shared poster comes back as it left', 
   for (const n of [1, 2]) {
     const record = await take(n - 1)
     expect(record).toMatchObject({
-      ...{ key: `q/s/e${n}`, state: 'ready', registered: false, imported: true, parts: 3, positionS: 40 },
-      ...{ title: `Part ${n}`, subtitle: `Tide, S1·E${n}`, markers: [{ kind: 'intro', start_s: 1, end_s: 9 }] },
+      key: `q/s/e${n}`,
+      state: 'ready',
+      registered: false,
+      imported: true,
+      parts: 3,
+      positionS: 40,
+      title: `Part ${n}`,
+      subtitle: `Tide, S1·E${n}`,
+      markers: [{ kind: 'intro', start_s: 1, end_s: 9 }],
       subtitles: [
         { index: 3, format: 'vtt', language: 'en', text: 'WEBVTT\n\n00:00:01.000 --> 00:00:02.000\nHello\n' },
       ],

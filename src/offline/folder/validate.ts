@@ -82,7 +82,14 @@ function subtitle(value: unknown): ExportSubtitle {
   need((format === 'vtt' || format === 'ass') && isWhole(size) && isDigest(sha256), 'subtitle')
   need(isSafePath(srt) && isSidecarName(sidecar), 'subtitle', 'path')
   return {
-    ...{ index, forced, default: isDefault, format, srt, sidecar, size, sha256 },
+    index,
+    forced,
+    default: isDefault,
+    format,
+    srt,
+    sidecar,
+    size,
+    sha256,
     language: optional(value.language, textUpTo(64), 'language'),
     title: optional(value.title, textUpTo(256), 'title'),
     codec: optional(value.codec, textUpTo(64), 'codec'),
@@ -146,7 +153,12 @@ export function validateExportRecord(text: string, fileName: string): ExportReco
   need(Array.isArray(subtitles) && subtitles.length <= MOST_SUBTITLES, 'subtitles')
 
   const record: ExportRecord = {
-    ...{ schema, server: { id: server.id, name: server.name }, item_id, kind, title, file },
+    schema,
+    server: { id: server.id, name: server.name },
+    item_id,
+    kind,
+    title,
+    file,
     subtitles: subtitles.map(subtitle),
     exported_at: textOrNothing(value.exported_at, 64) ?? '',
     year: optional(value.year, isWhole, 'year'),

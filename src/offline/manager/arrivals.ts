@@ -79,7 +79,8 @@ export class Arrivals {
       const own = itemId === card.id && {
         // Alone, an episode's name may be a menu's heading, which holds the series as well.
         title: card.subtitle || !item ? card.name : item.name,
-        ...{ kind: card.kind, poster },
+        kind: card.kind,
+        poster,
         ...(card.runtimeS && { durationS: card.runtimeS }),
         ...(card.subtitle && { subtitle: card.subtitle }),
       }

@@ -57,12 +57,19 @@ export class Engine {
     const { owner } = held
     const { tables, parts, partsOf, partSize, quota, location } = adapter
     const store = new OfflineStore({
-      ...{ downloads: tables.downloads, parts, partsOf, partSize, quota, location: location.id },
+      downloads: tables.downloads,
+      parts,
+      partsOf,
+      partSize,
+      quota,
+      location: location.id,
       fetch: (url, init) => fetch(url, init),
       serverId: () => owner.serverId,
     })
     const stock: Stock = {
-      ...{ held, owner, store },
+      held,
+      owner,
+      store,
       refresh: () => this.#read().catch((error) => void (this.#closed || console.error('offline store', error))),
       async change(key, change) {
         const record = await store.update(key, change)

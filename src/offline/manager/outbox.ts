@@ -9,8 +9,13 @@ const OPS_PER_REQUEST = 500
 type Send = (request: OfflineSyncRequest) => Promise<OfflineSyncResponse>
 
 const wireForm = ({ id, kind, itemId, at, sessionId, positionS, durationS }: OutboxOp) => ({
-  ...{ id, kind, item_id: itemId, at },
-  ...{ session_id: sessionId, position_s: positionS, duration_s: durationS },
+  id,
+  kind,
+  item_id: itemId,
+  at,
+  session_id: sessionId,
+  position_s: positionS,
+  duration_s: durationS,
 })
 
 /** Of one playback, only the latest position has to be told. */

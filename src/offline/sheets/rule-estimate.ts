@@ -18,7 +18,9 @@ export const ruleEpisodes = (seasons: readonly SeasonEpisodes[]): RuleEpisode[] 
     .filter(({ card }) => card.season_number !== 0)
     .flatMap(({ card, episodes }) =>
       episodes.map(({ id, runtime_s, watch }) => ({
-        ...{ id, season: card.season_number, watched: watch?.watched === true },
+        id,
+        season: card.season_number,
+        watched: watch?.watched === true,
         runtimeS: runtime_s || USUAL_EPISODE_S,
       })),
     )

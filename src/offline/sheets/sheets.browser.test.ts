@@ -17,7 +17,11 @@ await i18n.ensure('browse', 'screens')
 
 const media = { video_codecs: ['hevc'] }
 const phone = {
-  ...{ id: 'phone', name: 'Phone', kind: 'phone', profile_id: 'p', signed_in: true },
+  id: 'phone',
+  name: 'Phone',
+  kind: 'phone',
+  profile_id: 'p',
+  signed_in: true,
   capabilities: { offline_target: true, media },
 }
 const offer = (...ids: string[]) => ({
@@ -110,7 +114,10 @@ test('a series is no longer kept on the device that was chosen', async () => {
   const rule = { series_id: 's', series_name: 'Tide', keep: 'all', preset: 'phone', blocked: false }
   const call = 'DELETE /offline/rules/s?target_device_id=phone'
   const sent = answerApi({
-    ...{ ...common, ...series, 'GET /offline/rules?target_device_id=phone': { items: [rule] }, [call]: undefined },
+    ...common,
+    ...series,
+    'GET /offline/rules?target_device_id=phone': { items: [rule] },
+    [call]: undefined,
   })
   const onclose = vi.fn()
   const { getByRole } = await render(RuleSheet, { seriesId: 's', name: 'Tide', onclose })

@@ -25,7 +25,10 @@ export function tripCard(item: LibraryItem): DownloadCard {
   const { id, name, kind, image, runtime_s } = item
   const subtitle = episodeLine(item)
   return {
-    ...{ id, name, kind, imageRef: image?.ref },
+    id,
+    name,
+    kind,
+    imageRef: image?.ref,
     ...(subtitle && { subtitle }),
     ...(runtime_s && { runtimeS: runtime_s }),
   }
@@ -36,7 +39,11 @@ function candidateOf(group: TripGroup, { item, resume }: Pick<HomeEntry, 'item' 
   const kind = item.kind === 'album' || item.kind === 'episode' ? item.kind : 'film'
   const leftS = resume ? runtimeS - resume.position_s : 0
   return {
-    ...{ id, kind, group, runtimeS, card: tripCard(item) },
+    id,
+    kind,
+    group,
+    runtimeS,
+    card: tripCard(item),
     seriesId: kind === 'episode' ? item.series_id : undefined,
     watchS: leftS > 0 ? leftS : undefined,
   }

@@ -8,7 +8,11 @@ const PHONE_BYTES = 3_120_000_000
 const SAVER_BYTES = 1_221_000_000
 
 const title = (id: string, more: Partial<TripCandidate> = {}): TripCandidate => ({
-  ...{ id, kind: 'film', group: 'movies', runtimeS: 6000, card: { id, name: id, kind: 'film' } },
+  id,
+  kind: 'film',
+  group: 'movies',
+  runtimeS: 6000,
+  card: { id, name: id, kind: 'film' },
   ...more,
 })
 const episode = (id: string) => title(id, { kind: 'episode', seriesId: id[0], runtimeS: 60 })
@@ -16,7 +20,11 @@ const films = ['a', 'b', 'c', 'd'].map((id) => title(id))
 
 const plan = (wishes: Partial<TripWishes>) =>
   planTrip({
-    ...{ hours: 5, budget: 1e12, candidates: films, limitOf: () => 3, leftOut: new Set() },
+    hours: 5,
+    budget: 1e12,
+    candidates: films,
+    limitOf: () => 3,
+    leftOut: new Set(),
     video: { presets: ['data_saver', 'phone', 'tablet'], preferred: 'phone' },
     audio: { presets: ['audio_standard'], preferred: '' },
     ...wishes,

@@ -11,8 +11,13 @@ test('the system’s buttons reach the player, and those that a browser refuses 
   const calls: unknown[] = []
   const note = (name: string) => (value?: number) => calls.push(value === undefined ? name : [name, value])
   const release = mediaSessionActions({
-    ...{ play: note('play'), pause: note('pause'), previous: note('previous'), next: note('next') },
-    ...{ stop: note('stop'), seekTo: note('to'), seekBy: note('by') },
+    play: note('play'),
+    pause: note('pause'),
+    previous: note('previous'),
+    next: note('next'),
+    stop: note('stop'),
+    seekTo: note('to'),
+    seekBy: note('by'),
   })
   const press = (action: MediaSessionAction, details = {}) => bound.get(action)?.({ action, ...details })
   press('nexttrack')
@@ -30,7 +35,9 @@ test('a track shows its names and its cover, and a position never lies beyond th
   mediaSessionTrack({ id: 'e', item })
   const { title, artist, album, artwork } = navigator.mediaSession.metadata ?? {}
   expect([title, artist, album, artwork?.map(({ sizes }) => sizes).join()]).toEqual([
-    ...['Track a', 'Ada, Ben', 'X'],
+    'Track a',
+    'Ada, Ben',
+    'X',
     '128x128,240x240,480x480,640x640',
   ])
   mediaSessionTrack()

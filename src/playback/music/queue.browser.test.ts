@@ -28,7 +28,10 @@ test('the first load offers to go on where the music was', async () => {
   Object.assign(server.queue, { position_s: 30, resume_here: true })
   await Promise.all([loadMusicQueue(), loadMusicQueue()])
   expect([musicState.current?.item.id, musicState.position, musicState.bar, musicPresence.on]).toEqual([
-    ...['a', 30, true, true],
+    'a',
+    30,
+    true,
+    true,
   ])
   expect([reads(server), localStorage.getItem('orvan.music')]).toEqual([1, '1'])
 })

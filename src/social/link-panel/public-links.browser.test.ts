@@ -11,7 +11,11 @@ await i18n.ensure('social')
 const ALL = 'GET /me/public-links'
 const MAKE = 'POST /me/public-links'
 const link = (id: string, more: Partial<PublicLink> = {}): PublicLink => ({
-  ...{ id, kind: 'title', ref: 's', token: `${id} token`, expires_at: '2026-06-01T00:00:00Z' },
+  id,
+  kind: 'title',
+  ref: 's',
+  token: `${id} token`,
+  expires_at: '2026-06-01T00:00:00Z',
   ...more,
 })
 const guest = { allowed: true, max_lifetime_days: 7 }
@@ -62,8 +66,13 @@ test('a link to watch through has terms of its own', async () => {
   await panel.press('Create link')
   await vi.waitFor(() => expect(panel.rows()).toEqual(['new']))
   expect(panel.sent.at(-1)?.body).toEqual({
-    ...{ kind: 'title', ref: 's1', expires_in_days: 7 },
-    ...{ watch: true, max_devices: 3, pin: '123456', save_as_file: false },
+    kind: 'title',
+    ref: 's1',
+    expires_in_days: 7,
+    watch: true,
+    max_devices: 3,
+    pin: '123456',
+    save_as_file: false,
   })
   await expect.element(panel.getByLabelText('Viewing PIN')).toHaveValue('')
 })

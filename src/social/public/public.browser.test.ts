@@ -168,8 +168,15 @@ test('a file that lies elsewhere is not saved', async () => {
 test('the player loads nothing from elsewhere, and reads subtitles without an account’s cookie', async () => {
   const load = vi.spyOn(MediaAdapter.prototype, 'load').mockResolvedValue()
   const subtitles = {
-    ...{ index: 2, codec: 'vtt', kind: 'text', delivery: 'sidecar', format: 'vtt', url: 'm/g/a/2.vtt' },
-    ...{ forced: false, default: true, selected: true },
+    index: 2,
+    codec: 'vtt',
+    kind: 'text',
+    delivery: 'sidecar',
+    format: 'vtt',
+    url: 'm/g/a/2.vtt',
+    forced: false,
+    default: true,
+    selected: true,
   }
   const tracks = {
     subtitle_tracks: [subtitles],

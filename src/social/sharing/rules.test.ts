@@ -10,7 +10,10 @@ import type { AdminUser, InviteRecord } from './records.ts'
 const DAY = 86_400_000
 const iso = (ms: number) => new Date(ms).toISOString()
 const user = (id: string, more: Partial<AdminUser> = {}): AdminUser => ({
-  ...{ id, email: id, role: 'member', suspended: false },
+  id,
+  email: id,
+  role: 'member',
+  suspended: false,
   ...more,
 })
 

@@ -13,7 +13,10 @@ await i18n.ready()
 
 const share = {
   ...everythingShare,
-  ...{ all_libraries: false, libraries: ['unknown'], folders: ['f1', 'f2'], rating_cap: 16 },
+  all_libraries: false,
+  libraries: ['unknown'],
+  folders: ['f1', 'f2'],
+  rating_cap: 16,
   requests: {
     ...everythingShare.requests,
     films: { allowed: true, approval: 'auto', quota_per_month: 3 },
@@ -22,12 +25,20 @@ const share = {
 } as const satisfies AdminUser['share']
 
 const user = (name: string, more: Partial<AdminUser> = {}): AdminUser => ({
-  ...{ id: name, email: `${name}@x.test`, display_name: name, role: 'member', suspended: false },
+  id: name,
+  email: `${name}@x.test`,
+  display_name: name,
+  role: 'member',
+  suspended: false,
   ...more,
 })
 const invite = (id: string): InviteRecord => ({
-  ...{ id, email: `${id}@x.test`, status: 'pending', share: nothingShare },
-  ...{ created_at: '2026-05-01T00:00:00Z', expires_at: '2026-05-08T00:00:00Z' },
+  id,
+  email: `${id}@x.test`,
+  status: 'pending',
+  share: nothingShare,
+  created_at: '2026-05-01T00:00:00Z',
+  expires_at: '2026-05-08T00:00:00Z',
 })
 const made = { invite: invite('new'), url: 'https://x.test/invite?token=t', token: 't', mail_sent: false }
 

@@ -51,7 +51,11 @@ test('a protected title goes only over the protection, and once', async () => {
     people: [{ name: 'Tom', reasons: ['watchlist', 'in_progress'] }],
     items: [
       {
-        ...{ item_id: 'f', title: 'Salt', bytes: 1, automation_connected: true, shared_count: 1 },
+        item_id: 'f',
+        title: 'Salt',
+        bytes: 1,
+        automation_connected: true,
+        shared_count: 1,
         flags: ['watchlist', 'scheduled', 'toString' as CleanupFlag],
       },
     ],
@@ -68,8 +72,11 @@ test('a protected title goes only over the protection, and once', async () => {
   await expect.element(sheet.getByRole('status')).toHaveTextContent('The deletion is queued.')
   expect(sheet.onchange).toHaveBeenCalledOnce()
   expect(sheet.sent.at(-1)?.body).toEqual({
-    ...{ items: [{ item_id: 'f' }], override: true },
-    ...{ action: 'delete', confirm: true, dry_run: false },
+    items: [{ item_id: 'f' }],
+    override: true,
+    action: 'delete',
+    confirm: true,
+    dry_run: false,
   })
 })
 

@@ -62,7 +62,9 @@ function folderOf(bridge: AndroidBridge, { id, name, maxFileSize }: Root): Picke
   const call = <Answer>(method: string, options: object = {}) =>
     bridge.call<Answer>('OrvanFiles', method, { root: id, ...options })
   return confined({
-    ...{ id, name, ...(maxFileSize ? { maxFileSize } : {}) },
+    id,
+    name,
+    ...(maxFileSize ? { maxFileSize } : {}),
     async stat(path) {
       const { size } = await call<Size>('stat', { path })
       return typeof size === 'number' ? { size } : undefined

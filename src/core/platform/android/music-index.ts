@@ -26,7 +26,13 @@ const isMusic = ({ state, deleted, kind, contentType }: DownloadRecord) =>
 function trackOf(record: DownloadRecord): MusicIndexTrack {
   const { key, itemId, title = '', artist, album, discNumber, trackNumber, durationS, location, contentType } = record
   return {
-    ...{ key, itemId, title, durationS, location, contentType, name: fsFileName(record.file) },
+    key,
+    itemId,
+    title,
+    durationS,
+    location,
+    contentType,
+    name: fsFileName(record.file),
     ...(artist ? { artist } : {}),
     ...(album ? { album } : {}),
     ...(discNumber ? { discNumber } : {}),

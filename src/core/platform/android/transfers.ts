@@ -47,7 +47,15 @@ export const androidTransfers = (bridge: AndroidBridge): NativeTransfers<Finishe
     const { location, file, bytesDone: offset, size, title } = record
     const sha256 = job.sha256 || record.sha256
     return bridge.call(PLUGIN, 'start', {
-      ...{ key, url, location, name: fsFileName(file), offset, size, title, wifiOnly, requestedAt },
+      key,
+      url,
+      location,
+      name: fsFileName(file),
+      offset,
+      size,
+      title,
+      wifiOnly,
+      requestedAt,
       ...(sha256 ? { sha256 } : {}),
     })
   },

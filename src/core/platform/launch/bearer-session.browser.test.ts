@@ -29,7 +29,9 @@ async function signedIn() {
   const sent: { path: string; token?: string; body: string; credentials: string }[] = []
   const open = async <T>(use: () => T) => (world.locked ? Promise.reject(new Error('locked')) : use())
   const session = new BearerSession({
-    ...{ serverId: 's', deviceName: 'Orvan for macOS', now: () => world.now },
+    serverId: 's',
+    deviceName: 'Orvan for macOS',
+    now: () => world.now,
     secrets: {
       get: (name) => open(() => kept.get(name)),
       set: (name, value) => open(() => void kept.set(name, value)),
@@ -133,8 +135,10 @@ test('signing out drops the tokens once the server has done so, and the device k
 
   await ask('/auth/password/login', 'POST', '{"email":"a@b.test","token_delivery":"cookie"}')
   expect(JSON.parse(sentTo('/auth/password/login')[0]?.body ?? '')).toEqual({
-    ...{ email: 'a@b.test', token_delivery: 'bearer' },
-    ...{ device_name: 'Orvan for macOS', device_key: 'key' },
+    email: 'a@b.test',
+    token_delivery: 'bearer',
+    device_name: 'Orvan for macOS',
+    device_key: 'key',
   })
   expect(session.signedIn).toBe(false)
 })

@@ -105,7 +105,8 @@ export class BearerSession {
   async signIn(request: Request): Promise<Response> {
     const body = JSON.stringify({
       ...JSON.parse((await request.text()) || '{}'),
-      ...{ token_delivery: 'bearer', device_name: this.#options.deviceName },
+      token_delivery: 'bearer',
+      device_name: this.#options.deviceName,
       ...(this.#deviceKey && { device_key: this.#deviceKey }),
     })
     const answer = await this.call(new Request(request, { method: 'POST', body }))

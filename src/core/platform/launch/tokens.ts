@@ -153,7 +153,10 @@ export class PageTokens extends Tokens {
     const { fetch } = this.#options
     const { answer, body } = await withDeadline(async (signal) => {
       const answer = await fetch(`${serverBase()}${API_PREFIX}/auth/refresh`, {
-        ...{ method: 'POST', credentials: 'omit', redirect: 'manual', signal },
+        method: 'POST',
+        credentials: 'omit',
+        redirect: 'manual',
+        signal,
         headers: { 'Content-Type': 'application/json', 'X-Orvan-Client': CLIENT },
         body: JSON.stringify({ refresh_token }),
       })

@@ -34,7 +34,11 @@ export function macosPlatform({ tables: open, bridge = macosBridge() }: MacosOpt
   const openUrl = (url: string) => invoke('open_url', { url })
   const select = (id: string) => invoke<SavedServer>('server_select', { id })
   const locationOf = ({ id, kind, label, removable, mounted }: LocationRecord): StorageLocation => ({
-    ...{ id, kind, label, removable, mounted },
+    id,
+    kind,
+    label,
+    removable,
+    mounted,
     free: macosLocationFiles(bridge, id).free,
   })
 

@@ -36,8 +36,12 @@ export function wholeParts(bytes: number): { parts: number; bytesDone: number } 
 }
 
 export const readyFields = (size: number, sha256: string): Fields => ({
-  ...{ state: 'ready', reason: undefined, sha256 },
-  ...{ size, bytesDone: size, parts: Math.ceil(size / FS_PART_SIZE) },
+  state: 'ready',
+  reason: undefined,
+  sha256,
+  size,
+  bytesDone: size,
+  parts: Math.ceil(size / FS_PART_SIZE),
 })
 
 export const DAMAGED: Fields = { state: 'failed', reason: 'integrity', ...wholeParts(0) }
@@ -102,7 +106,11 @@ export function nativeDownloader<Outcome>(shell: NativeTransfers<Outcome>, table
         changeDownload(downloads, job.key, (stored) => fromTransfer(record, stored, fields))
 
       const run: Run<Outcome> = {
-        ...{ job, signal, record, stored: record.bytesDone, end: ignore },
+        job,
+        signal,
+        record,
+        stored: record.bytesDone,
+        end: ignore,
         progress({ bytes, stored, size }) {
           this.stored = stored
           onProgress({ bytes, stored: wholeParts(stored).bytesDone, size: size || record.size })

@@ -52,8 +52,13 @@ describe.each([
     host.calls.length = 0
     for (const path of ['', '/etc/passwd', 'a/../../b', 'a/./b']) {
       for (const refused of [
-        ...[folder.stat(path), folder.list(path), folder.read(path), folder.remove(path)],
-        ...[folder.write(path, new Blob([])), folder.rename?.('a', path), folder.rename?.(path, 'a')],
+        folder.stat(path),
+        folder.list(path),
+        folder.read(path),
+        folder.remove(path),
+        folder.write(path, new Blob([])),
+        folder.rename?.('a', path),
+        folder.rename?.(path, 'a'),
         adapter.adopt?.('f', { files: folder, path }, ''),
       ].map((call) => expect(call).rejects.toThrow('path outside the folder'))) {
         await refused

@@ -29,7 +29,10 @@ async function setUp(answers: Answer[] = [], backend: 'opfs' | 'idb' | 'cache' =
   const asked: Record<string, string>[] = []
   const over = (parts: PartStore) =>
     new OfflineStore({
-      ...{ downloads, parts, partSize: PART, serverId: () => 's' },
+      downloads,
+      parts,
+      partSize: PART,
+      serverId: () => 's',
       partsOf: async (name) => stores[name],
       async fetch(_, init) {
         asked.push(init.headers as Record<string, string>)

@@ -150,10 +150,26 @@ export class OfflineStore {
     const key = downloadKey(profileId, itemId, serverId)
     const now = this.#now()
     const defaults: DownloadRecord = {
-      ...{ key, profileId, itemId, serverId, file: key, location: this.#options.location ?? BROWSER_LOCATION },
-      ...{ state: 'waiting', registered: true, createdAt: now, updatedAt: now },
-      ...{ size: 0, sha256: '', contentType: 'video/mp4', durationS: 0, subtitles: [], markers: [] },
-      ...{ backend: this.#options.parts.name, partSize: this.#partSize, parts: 0, bytesDone: 0 },
+      key,
+      profileId,
+      itemId,
+      serverId,
+      file: key,
+      location: this.#options.location ?? BROWSER_LOCATION,
+      state: 'waiting',
+      registered: true,
+      createdAt: now,
+      updatedAt: now,
+      size: 0,
+      sha256: '',
+      contentType: 'video/mp4',
+      durationS: 0,
+      subtitles: [],
+      markers: [],
+      backend: this.#options.parts.name,
+      partSize: this.#partSize,
+      parts: 0,
+      bytesDone: 0,
     }
     return withFields(defaults, fields)
   }

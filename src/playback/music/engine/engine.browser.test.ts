@@ -144,7 +144,10 @@ test('positions that wait for a slow server go as one, and none passes a change'
   await all
   const sent = server.calls('/music/queue').slice(length)
   expect(sent.map(({ call, body }) => (call.startsWith('PATCH') ? body : 'remove'))).toEqual([
-    ...[{ position_s: 1 }, { position_s: 4 }, 'remove', { position_s: 5 }],
+    { position_s: 1 },
+    { position_s: 4 },
+    'remove',
+    { position_s: 5 },
   ])
 })
 
@@ -277,7 +280,8 @@ test('a track that keeps waiting for data goes on in a smaller form from where i
   await vi.waitFor(() => expect(server.calls('a/start')).toHaveLength(2))
   const from = musicState.position
   expect(server.calls('a/start')[1]?.body).toMatchObject({
-    ...{ force_transcode: true, bandwidth_bps: 200_000 },
+    force_transcode: true,
+    bandwidth_bps: 200_000,
     start_s: expect.closeTo(from, 0),
   })
   await vi.waitFor(() => expect([musicState.playing, musicState.buffering]).toEqual([true, false]))

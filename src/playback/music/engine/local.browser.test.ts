@@ -15,8 +15,14 @@ import * as engine from './engine.ts'
 const album = { id: 'x', name: 'X' }
 const downloads = ['a', 'b', 'c', 'd'].map((itemId, i) =>
   downloadRecord({
-    ...{ key: itemId, itemId, title: itemId, kind: 'track', durationS: 30 },
-    ...{ album, trackNumber: i + 1, poster: { data: new ArrayBuffer(5), type: 'image/png' } },
+    key: itemId,
+    itemId,
+    title: itemId,
+    kind: 'track',
+    durationS: 30,
+    album,
+    trackNumber: i + 1,
+    poster: { data: new ArrayBuffer(5), type: 'image/png' },
   }),
 )
 const first = downloads.slice(0, 3)

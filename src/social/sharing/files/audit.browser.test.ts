@@ -9,7 +9,12 @@ await i18n.ready()
 await i18n.ensure('browse')
 
 const download = (id: string): FileDownload => ({
-  ...{ id, item_id: 'e', kind: 'preset', preset: 'phone', state: 'ready', created_at: '2026-01-01T00:00:00Z' },
+  id,
+  item_id: 'e',
+  kind: 'preset',
+  preset: 'phone',
+  state: 'ready',
+  created_at: '2026-01-01T00:00:00Z',
   entries: [{ name: `${id}0.mp4`, position: 0, state: 'ready' }],
 })
 
