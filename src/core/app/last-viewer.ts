@@ -1,37 +1,24 @@
-import { local } from '../plain/storage.ts'
+import { keep, readKept } from '../plain/kept.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
 const PROFILE_KEY = 'orvan.offline.profile'
 /** Not `orvan.offline.accounts`: there, earlier builds could mix up the accounts of a browser. */
 const ACCOUNTS_KEY = 'orvan.offline.profiles'
 
-function kept(key: string): unknown {
-  try {
-    return JSON.parse(local.get(key) ?? 'null')
-  } catch {
-    return
-  }
-}
-
-const keep = (key: string, value: unknown) => local.set(key, JSON.stringify(value))
+const isText = (value: unknown) => typeof value === 'string'
+const isTable = (value: unknown): value is Record<string, string> => typeof value === 'object' && value !== null
 
 /** The profiles that this device has known, by id, with the account of each. */
-function accounts(): Record<string, string> {
-  const table = kept(ACCOUNTS_KEY)
-  return typeof table === 'object' && table !== null ? (table as Record<string, string>) : {}
-}
+const accounts = () => readKept(ACCOUNTS_KEY, isTable) ?? {}
 
 /** In an app each server has its own last profile; without a server it is the last one of all. */
 const profileKey = () => (shellLink.serverId ? `${PROFILE_KEY}.${shellLink.serverId}` : PROFILE_KEY)
 
 /** The profile chosen last on this device, in whatever tab; empty when there was none. */
-export function lastProfile(): string {
-  const profile = kept(profileKey())
-  return typeof profile === 'string' ? profile : ''
-}
+export const lastProfile = (): string => readKept(profileKey(), isText) ?? ''
 
 export function rememberProfile(profile: string): void {
-  for (const key of new Set([profileKey(), PROFILE_KEY])) if (kept(key) !== profile) keep(key, profile)
+  for (const key of new Set([profileKey(), PROFILE_KEY])) if (readKept(key, isText) !== profile) keep(key, profile)
 }
 
 export const accountOf = (profile: string): string | undefined => accounts()[profile]

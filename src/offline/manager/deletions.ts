@@ -1,8 +1,8 @@
 import { createChain } from '#core/plain/chain.ts'
+import { keep, readKept } from '#core/plain/kept.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import type { Owner } from './owner.svelte.ts'
 import { background } from './server.ts'
-import { keep, readKept } from './tools.ts'
 
 const KEY = 'orvan.offline.deletes'
 

@@ -4,9 +4,9 @@ import { serverMeta } from '#core/app/meta.svelte.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
+import { keep, readKept } from '#core/plain/kept.ts'
 import { shellLink } from '#core/platform/native-shell.ts'
 import type { DownloadRecord } from '../records.ts'
-import { keep, readKept } from './tools.ts'
 
 const SERVER_KEY = 'orvan.offline.server'
 

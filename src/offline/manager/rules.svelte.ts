@@ -1,7 +1,7 @@
+import { keep, readKept } from '#core/plain/kept.ts'
 import type { OfflineRule } from '../records.ts'
 import type { Owner } from './owner.svelte.ts'
 import { background } from './server.ts'
-import { keep, readKept } from './tools.ts'
 
 const keyOf = (profileId: string) => `orvan.offline.rules.${profileId}`
 

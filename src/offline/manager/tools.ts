@@ -1,17 +1,3 @@
-import { local } from '#core/plain/storage.ts'
-
-/** What is kept under a key, when it is of the kind that `is` accepts. */
-export function readKept<T>(key: string, is: (value: unknown) => value is T): T | undefined {
-  try {
-    const value: unknown = JSON.parse(local.get(key) ?? 'null')
-    return is(value) ? value : undefined
-  } catch {
-    return
-  }
-}
-
-export const keep = (key: string, value: unknown): void => local.set(key, JSON.stringify(value))
-
 /** Runs a task later; asked again before, it starts the wait anew. */
 export class Timer {
   readonly #task: () => unknown
