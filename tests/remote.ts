@@ -1,10 +1,17 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect } from 'vitest'
 
+/** Nobody answers a question before it is drawn. */
+const isDrawn = (page: Page) =>
+  page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+
 /** Faster than any thumb: a key that does nothing between two presses says that the second one is meant. */
 export async function press(page: Page, ...keys: string[]): Promise<void> {
   for (const key of keys) {
-    if (key === 'Enter') await page.keyboard.press('Shift')
+    if (key === 'Enter') {
+      await isDrawn(page)
+      await page.keyboard.press('Shift')
+    }
     await page.keyboard.press(key)
   }
 }
