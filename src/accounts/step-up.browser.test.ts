@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ApiError, hasCode } from '#core/api/client.ts'
 import { router } from '#core/app/router.svelte.ts'
@@ -95,6 +95,8 @@ describe('retry', () => {
     pressed.click()
     pressed.remove()
   }
+  // Or whoever declined in one test would not be asked in the next.
+  afterEach(pressSomething)
   const again = async () => Response.json('again')
 
   test.each([
@@ -103,7 +105,6 @@ describe('retry', () => {
     ['a refused proof', refusal(403, 'step_up_required'), false, { code: 'step_up_required' }],
     ['an accepted proof', refusal(403, 'step_up_required'), true, 'again'],
   ])('after %s', async (_, answer, proven, body) => {
-    pressSomething()
     const result = await retry(answer, again, async () => proven)
     expect(await result.json()).toEqual(typeof body === 'string' ? body : expect.objectContaining(body))
   })
@@ -111,7 +112,6 @@ describe('retry', () => {
   test('who has put the dialog away is asked again only after a press', async () => {
     const ask = vi.fn(async () => false)
     const refused = () => retry(refusal(403, 'step_up_required'), again, ask)
-    pressSomething()
     await refused()
     await refused()
     expect(ask).toHaveBeenCalledOnce()

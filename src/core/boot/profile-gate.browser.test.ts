@@ -1,5 +1,5 @@
 import { flushSync } from 'svelte'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Profile, profileState } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { scopeKey } from '../app/scope.ts'
@@ -28,6 +28,8 @@ beforeEach(() => {
   session.anonymous()
   session.signedIn({ id: 'ann', session_id: crypto.randomUUID() } as Account)
 })
+// The gate stands for as long as the sign-in.
+afterEach(() => flushSync(() => session.anonymous()))
 
 test('the picker is forced until a profile is chosen, and knows where the user wanted to go', async () => {
   answerApi({ 'GET /profiles': { items: [profile('Ann'), profile('Ben')], max: 5 } })

@@ -1,5 +1,6 @@
 import { beforeEach } from 'vitest'
 import '../ui/base.css'
+import './leftovers.ts'
 import { watchFocus } from '../ui/lost-focus.ts'
 import { watchPresses } from '../ui/single-press.ts'
 

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DeadlineError } from '#core/plain/deadline.ts'
+import { forGood } from '#core/testing/leftovers.ts'
 import { LiteI18n } from '../i18n.ts'
 import { fakeClock, never, ROOT, railLink, remote, serve } from '../testing.ts'
 import { alerts } from './alerts.ts'
@@ -15,7 +16,7 @@ const shown = () => [...document.querySelectorAll('.banners > *')].map((each) =>
 function start(isPlaying = () => false) {
   const before = { ...alerts }
   const focus = remote()
-  startBanners(new LiteI18n(), focus, ROOT, isPlaying)
+  forGood(() => startBanners(new LiteI18n(), focus, ROOT, isPlaying))
   onTestFinished(() => {
     document.querySelector('.banners')?.remove()
     Object.assign(alerts, before)

@@ -57,12 +57,14 @@ test('visibilities are sent one after another, and the share section follows the
 })
 
 test('a visibility that waits for its turn goes out when the page is left', async () => {
-  const { store, changes } = await load({ 'PATCH /lists/l': () => new Promise(() => {}) })
-  void store.pick('public')
-  void store.pick('private')
+  const answer = deferred<object>()
+  const { store, changes } = await load({ 'PATCH /lists/l': () => answer.promise })
+  const picks = [store.pick('public'), store.pick('private')]
   await expect.poll(changes).toEqual([{ visibility: 'public' }])
   dispatchEvent(new Event('pagehide'))
   await expect.poll(changes).toEqual([{ visibility: 'public' }, { visibility: 'private' }])
+  answer.resolve(list)
+  await Promise.all(picks)
 })
 
 test('a link waits for the visibility that was picked before it, so the chip tells what is stored', async () => {
