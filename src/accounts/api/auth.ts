@@ -1,5 +1,5 @@
 import { api, call, callToRemove } from '#core/api/client.ts'
-import { withProof } from '#core/api/traits.ts'
+import { signingIn, withProof } from '#core/api/traits.ts'
 import type { AccountsClient } from './client.ts'
 
 interface InviteAcceptance {
@@ -13,9 +13,9 @@ interface InviteAcceptance {
 /** Signing in and out, device codes, sessions, linked accounts and invitations. */
 export const authApi = (client: AccountsClient = api()) => ({
   login: (email: string, password: string) =>
-    call(client.POST('/auth/password/login', { ...withProof, body: { email, password } })),
+    call(client.POST('/auth/password/login', { ...signingIn, body: { email, password } })),
   loginCode: (challenge: string, code: string) =>
-    call(client.POST('/auth/password/login/code', { ...withProof, body: { challenge, code } })),
+    call(client.POST('/auth/password/login/code', { ...signingIn, body: { challenge, code } })),
   resendLoginCode: (challenge: string) =>
     call(client.POST('/auth/password/login/code/resend', { ...withProof, body: { challenge } })),
   logout: () => call(client.POST('/auth/logout')),
@@ -25,7 +25,7 @@ export const authApi = (client: AccountsClient = api()) => ({
   resendVerification: () => call(client.POST('/auth/email/verify/resend')),
 
   startDevice: (device_kind?: 'tv') => call(client.POST('/auth/device/start', { body: { device_kind } })),
-  pollDevice: (device_code: string) => call(client.POST('/auth/device/poll', { body: { device_code } })),
+  pollDevice: (device_code: string) => call(client.POST('/auth/device/poll', { ...signingIn, body: { device_code } })),
   link: (user_code: string) => call(client.GET('/link/{user_code}', { params: { path: { user_code } } })),
   approveLink: (user_code: string, profile_id: string, pin?: string) =>
     call(

@@ -1,4 +1,5 @@
 import { api, call, hasCode, type Message } from '#core/api/client.ts'
+import { signingIn } from '#core/api/traits.ts'
 import { shellKind } from '#core/platform/native-shell.ts'
 import type { ResetMethod } from '../records.ts'
 import type { AccountsClient } from './client.ts'
@@ -16,7 +17,7 @@ export const recoveryApi = (client: AccountsClient = api()) => ({
     call(client.POST('/auth/signin-link', { body: { email, token_delivery: shellKind ? 'bearer' : 'cookie' } })),
   /** A typed code needs the challenge of this browser; a link's token comes without one. */
   finishLink: (code: string, challenge?: string) =>
-    call(client.POST('/auth/signin-link/finish', { body: { code, challenge } })),
+    call(client.POST('/auth/signin-link/finish', { ...signingIn, body: { code, challenge } })),
   proveInvite: (token: string, email: string) =>
     call(client.POST('/invites/{token}/address', { params: { path: { token } }, body: { email } })),
   resetMethods: (token: string) => call(client.POST('/auth/password/reset/methods', { body: { token } })),

@@ -1,4 +1,5 @@
 import { call, type Message } from '#core/api/client.ts'
+import { signingIn } from '#core/api/traits.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { toBase64url } from '#core/plain/base64url.ts'
@@ -36,7 +37,7 @@ function createNativeOidc(shell: BrowserSignIn, client: AccountsClient) {
   async function exchange(code: string, code_verifier: string): Promise<NativeSignIn> {
     try {
       const body = { code, code_verifier, token_delivery: 'bearer' } as const
-      return { signIn: await call(client.POST('/auth/oidc/exchange', { body })) }
+      return { signIn: await call(client.POST('/auth/oidc/exchange', { ...signingIn, body })) }
     } catch (error) {
       return isUnauthorized(error) ? codeMessage(error.code) : { error: authErrorMessage(error) }
     }

@@ -1,5 +1,5 @@
 import { call, hasCode } from '#core/api/client.ts'
-import { withProof } from '#core/api/traits.ts'
+import { signingIn, withProof } from '#core/api/traits.ts'
 import { fromBase64url, toBase64url } from '#core/plain/base64url.ts'
 import type { AccountsClient } from '../api/client.ts'
 import type {
@@ -103,7 +103,7 @@ export async function signInWithPasskey(
 ): Promise<SignInReply> {
   const { challenge_id, options } = start ?? (await beginSignIn(client))
   const credential = await request(options, { signal, ...(conditional && { mediation: 'conditional' }) })
-  return call(client.POST('/auth/passkey/login/finish', { ...withProof, body: { challenge_id, credential } }))
+  return call(client.POST('/auth/passkey/login/finish', { ...signingIn, body: { challenge_id, credential } }))
 }
 
 /** Proof that the account holder is here; the caller sends it with what it proves. */
@@ -182,6 +182,7 @@ export async function joinWithPasskey(
   const credential = await create(options)
   return call(
     client.POST('/invites/{token}/passkey/finish', {
+      ...signingIn,
       params,
       body: { challenge_id, credential, name, display_name, locale },
     }),

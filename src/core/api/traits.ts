@@ -4,6 +4,8 @@ import type { Middleware } from 'openapi-fetch'
 interface Traits {
   /** Its 401 refuses the password or proof that it carries; `sometimes` it carries one, and the refusal's code tells. */
   proof?: 'always' | 'sometimes'
+  /** Its answer signs in: an app asks for tokens in it, where a browser gets its cookie. */
+  signsIn?: true
   timeoutMs?: number
   /** Somebody waits for it, so without a network it fails instead of waiting, too. */
   atOnce?: true
@@ -27,6 +29,8 @@ const saying = (traits: Traits): { middleware: Middleware[] } => ({
 /** Options of a call whose password, code or proof may be refused without ending the sign-in. */
 export const withProof = saying({ proof: 'always' })
 export const perhapsWithProof = saying({ proof: 'sometimes' })
+/** Options of a call that signs in. */
+export const signingIn = saying({ proof: 'always', signsIn: true })
 
 /** Options of a call for which the server needs longer than for others. */
 export const within = (timeoutMs: number) => saying({ timeoutMs })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { withProof } from '../../api/traits.ts'
+import { signingIn, withProof } from '../../api/traits.ts'
 import { deferred } from '../../testing/deferred.ts'
 import { shellLink } from '../native-shell.ts'
 import { BearerSession } from './bearer-session.ts'
@@ -76,7 +76,7 @@ test('a refused token is renewed and the request sent once more with its body', 
 test.each([
   ['/me/step-up', withProof, 'invalid_code', 1],
   ['/profiles/1/select', undefined, 'invalid_pin', 1],
-  ['/auth/signin-link/finish', undefined, 'invalid_code', 1],
+  ['/auth/signin-link/finish', signingIn, 'invalid_code', 1],
   ['/me/step-up', withProof, 'unauthorized', 2],
 ])('%s (%j) refused with %s is sent %i time(s)', async (path, traits, code, times) => {
   const { ask, answers, sentTo } = await signedIn()
@@ -124,7 +124,7 @@ test('signing out drops the tokens once the server has done so, and the device k
   const { ask, answers, kept, sentTo, session } = await signedIn()
   answers['/auth/device/poll'] = () => Response.json({ sign_in: { tokens: tokens(5), device_key: 'key' } })
   answers['/auth/logout'] = () => Promise.reject(new TypeError('offline'))
-  expect(await (await ask('/auth/device/poll', 'POST')).json()).toHaveProperty('sign_in')
+  expect(await (await ask('/auth/device/poll', 'POST', undefined, signingIn)).json()).toHaveProperty('sign_in')
   await expect(ask('/auth/logout', 'POST')).rejects.toThrow('offline')
   answers['/auth/logout'] = () => refusal('unavailable', 503)
   await ask('/auth/logout', 'POST')
@@ -133,7 +133,7 @@ test('signing out drops the tokens once the server has done so, and the device k
   await ask('/auth/logout', 'POST')
   expect([sentTo('/auth/logout')[2]?.token, [...kept], shellLink.img]).toEqual(['a5', [['device:s', 'key']], ''])
 
-  await ask('/auth/password/login', 'POST', '{"email":"a@b.test","token_delivery":"cookie"}')
+  await ask('/auth/password/login', 'POST', '{"email":"a@b.test","token_delivery":"cookie"}', signingIn)
   expect(JSON.parse(sentTo('/auth/password/login')[0]?.body ?? '')).toEqual({
     email: 'a@b.test',
     token_delivery: 'bearer',

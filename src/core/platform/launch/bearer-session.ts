@@ -7,15 +7,11 @@ import type { NativeSession, SecretStore } from '../platform.ts'
 import { ignore } from '../storage/errors.ts'
 import { NativeTokens, PageTokens, type Tokens } from './tokens.ts'
 
-const SIGN_IN =
-  /\/(auth\/(password\/login(\/code)?|signin-link\/finish|device\/poll|oidc\/exchange|passkey\/login\/finish)|invites\/[^/]+\/passkey\/finish)$/
-
 type Input = RequestInfo | URL
 
 export const addressOf = (input: Input): string => (input instanceof Request ? input.url : String(input))
 
-/** The path of a POST; empty for any other request. */
-const postedTo = ({ method, url }: Request): string => (method === 'POST' ? new URL(url).pathname : '')
+const signsOut = ({ method, url }: Request) => method === 'POST' && new URL(url).pathname.endsWith('/auth/logout')
 
 /** Guests of a shared link ask without an account, also in an app that has one. */
 function takesToken(address: string): boolean {
@@ -29,9 +25,7 @@ function takesToken(address: string): boolean {
 async function refusesToken(request: Request, answer: Response): Promise<boolean> {
   if (answer.status !== 401) return false
   const code = String(await codeOf(answer))
-  return traitsOf(request).proof === 'always' || SIGN_IN.test(postedTo(request))
-    ? code === 'unauthorized'
-    : !refusedProofs.includes(code)
+  return traitsOf(request).proof === 'always' ? code === 'unauthorized' : !refusedProofs.includes(code)
 }
 
 export interface BearerOptions {
@@ -85,9 +79,8 @@ export class BearerSession {
   fetch = async (input: Input, init?: RequestInit): Promise<Response> => {
     if (!takesToken(addressOf(input))) return this.plainFetch(input, init)
     const request = keepTraits(new Request(input, init), input)
-    const posted = postedTo(request)
-    if (SIGN_IN.test(posted)) return this.signIn(request)
-    if (!posted.endsWith('/auth/logout')) return this.call(request)
+    if (traitsOf(request).signsIn) return this.signIn(request)
+    if (!signsOut(request)) return this.call(request)
     const answer = await this.call(request)
     // After any other answer the screen asks for another try, which needs them.
     if (answer.ok || answer.status === 401) await this.#tokens.clear()
@@ -109,7 +102,7 @@ export class BearerSession {
       device_name: this.#options.deviceName,
       ...(this.#deviceKey && { device_key: this.#deviceKey }),
     })
-    const answer = await this.call(new Request(request, { method: 'POST', body }))
+    const answer = await this.call(keepTraits(new Request(request, { body }), request))
     const reply = answer.ok ? await answer.clone().json().catch(ignore) : undefined
     if (reply) await this.accept(reply.sign_in ?? reply)
     return answer
