@@ -1,7 +1,7 @@
 import { isTextEntry } from '#core/tv/fields.ts'
 import { type FocusAction, tvKeyAction } from '#core/tv/keys.ts'
 import type { FocusManager, Rect } from '#core/tv/manager.ts'
-import { isOutOfSight } from '#core/tv/place.ts'
+import { isOutOfSight } from '#core/tv/on-screen.ts'
 import { listen } from './dom.ts'
 
 /** Of the screen's height, kept free above and below the focus so that what comes next shows. */

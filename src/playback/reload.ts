@@ -1,8 +1,8 @@
+import { PLAYBACK_KEY as KEY } from '#core/app/reload.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { perTab } from '#core/plain/storage.ts'
 
-const KEY = 'orvan.playback.reload'
 /** By then the server knows where it stands, and another device may have gone on. */
 const PLACE_VALID_MS = 60_000
 /** What plays beside a screen nobody expects back later. */

@@ -1,5 +1,8 @@
 import { openVideo } from './video.svelte.ts'
 
+/** Where a tab keeps what played before a reload. */
+export const PLAYBACK_KEY = 'orvan.playback.reload'
+
 /** Saves playback before the page reloads; the video host and the music state fill these in. */
 export const reloadHooks: { video?: () => void; music?: () => void } = {}
 

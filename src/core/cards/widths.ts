@@ -12,6 +12,8 @@ export const cardWidth = {
   row: here({ tv: 190, desktop: 150, phone: 124 }),
   /** At least, among the works of one person. */
   work: here({ tv: 190, desktop: 130, phone: 130 }),
+  /** A title like the one that is open. */
+  similar: here({ tv: 190, desktop: 130, phone: 112 }),
   /** An album of an artist. */
   album: 160,
   /** The face of somebody who took part. */

@@ -8,7 +8,7 @@ import { isTextEntry, keyLeavesField } from './fields.ts'
 import type { FocusOptions } from './focus.ts'
 import { type FocusAction, type MediaAction, mediaKeyAction, tvKeyAction } from './keys.ts'
 import { FocusManager } from './manager.ts'
-import { isOutOfSight, layoutRect } from './place.ts'
+import { isOutOfSight, layoutRect } from './on-screen.ts'
 import { startScreensaver } from './screensaver.ts'
 import { closeTvSelect, isDropDown, isTvSelectOpen, openTvSelect } from './select.ts'
 

@@ -3,9 +3,9 @@ import { connectivity } from '../app/connectivity.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
 import { type DeviceSignals, decideLayout, LAYOUT_OVERRIDE_KEY, TV_TRIAL_KEY } from './device.ts'
 import { chooseLayout, endTvTrial, shouldConfirmTv, startTvTrial } from './layout.ts'
-import { reloadWithoutDeviceParam } from './reload.ts'
+import { reloadWithoutDeviceParam } from './reload-layout.ts'
 
-vi.mock('./reload.ts', () => ({ reloadWithoutDeviceParam: vi.fn() }))
+vi.mock('./reload-layout.ts', () => ({ reloadWithoutDeviceParam: vi.fn() }))
 
 const CHROME = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 Chrome/130.0 Safari/537.36'
 const WEBOS = 'Mozilla/5.0 (Web0S; Linux/SmartTV) AppleWebKit/537.36 Chrome/120.0 Safari/537.36'

@@ -1,7 +1,7 @@
 import { local, perTab } from '../plain/storage.ts'
 import { CAR_KEY, device, LAYOUT_OVERRIDE_KEY, TV_TRIAL_KEY } from './device.ts'
 import { reportDeviceKind } from './device-kind.ts'
-import { reloadWithoutDeviceParam } from './reload.ts'
+import { reloadWithoutDeviceParam } from './reload-layout.ts'
 
 export type LayoutChoice = 'auto' | 'tv' | 'off'
 
