@@ -1,5 +1,18 @@
 import type { FocusAction } from './keys.ts'
 
+/*
+ * An arrow leads to the nearest control in its direction, by geometry alone (`moveScore`). The departures from it, in
+ * the order in which they decide:
+ *
+ * 1. With a sheet open there is nothing but its group. What is disabled or has no size is not there at all.
+ * 2. Up and Down measure from the left edge of a control that has a line for itself (`fillsLine`), else from the middle.
+ * 3. Up passes the buttons of a bar (`aside`) while a row of the group lies behind it; Left and Right go along the bar.
+ * 4. Left and Right keep to their line; Up and Down do not skip a short line that lies beside the way (`isBefore`).
+ * 5. Where the group ends, Left and Right lead to nothing that has scrolled away (`outOfSight`), and Up and Down neither
+ *    into the navigation beside the page nor out of it (`beside`).
+ * 6. Whoever comes into another group returns to where they left it, or else to its first control that is not `aside`.
+ */
+
 export interface Rect {
   left: number
   top: number
@@ -13,7 +26,7 @@ export interface FocusItem {
   group: string
   /** Never the first pick of its group. */
   aside: boolean
-  /** As a field of a form does: what comes next begins at its edge, with the button that sends the form. */
+  /** What comes after it begins at its left edge, as the button that sends a form does after its last field. */
   fillsLine?: boolean
   rect(): Rect
   /** The row it stands in has been scrolled past it. */
