@@ -69,6 +69,7 @@ export class Playback {
   }
 
   now(): NowPlayingInfo {
+    const { audio_index, sub_indexes } = this.#session?.tracks ?? this.#record
     return {
       item_id: this.#record.item_id,
       media: 'video',
@@ -77,6 +78,8 @@ export class Playback {
       duration_s: this.#duration,
       volume: this.#video.volume,
       muted: this.#video.muted,
+      audio_index,
+      sub_indexes,
       ...(this.#record.private === true && { private: true }),
     }
   }

@@ -6,7 +6,15 @@ import { type Asked, fakeClock, press, ROOT, remote, serve } from '../testing.ts
 import { LitePlayer } from './player.ts'
 import type { StartRecord } from './session.ts'
 
-const plan = { mode: 'progressive', session_id: 's', url: '/m/film.mp4', start_s: 596, duration_s: 6000 }
+const plan = {
+  mode: 'progressive',
+  session_id: 's',
+  url: '/m/film.mp4',
+  start_s: 596,
+  duration_s: 6000,
+  audio_tracks: [1, 2].map((index) => ({ index, selected: index === 2 })),
+  subtitle_tracks: [3, 4, 5].map((index) => ({ index, selected: index > 3 })),
+}
 
 /** A video element that does what the test says; 20 seconds of each stream have arrived. */
 function scripted(video: HTMLVideoElement) {
@@ -205,6 +213,16 @@ test('other devices hear at once how loud the film is', async () => {
     { volume: 0.25, muted: false },
     { volume: 0.25, muted: true },
   ])
+})
+
+test.for<[which: string, asked: number[] | undefined, shown: number[]]>([
+  ['that the server chose', undefined, [4, 5]],
+  ['that were asked for, the main one first', [5, 4], [5, 4]],
+  ['of those asked for that there are', [9, 5], [5]],
+])('other devices hear of the sound and the subtitles %s', async ([, sub_indexes, shown]) => {
+  const { pass, player } = begin(undefined, { sub_indexes })
+  await pass()
+  expect(player.now()).toMatchObject({ audio_index: 2, sub_indexes: shown })
 })
 
 test('a paused start is done when it could play, and one that shows nothing fails after 10 seconds', async () => {
