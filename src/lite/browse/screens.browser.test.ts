@@ -70,6 +70,24 @@ test('a removal keeps the focus while it runs and can be repeated; an empty home
   expect([focused(), textsOf('.notice')]).toEqual(['Rail', ['Nothing to show yet. Open Films or Series to start.']])
 })
 
+test.for([
+  ['a card', 'home'],
+  ['the search field', 'search'],
+])('a Back that was held before the focus came to %s leaves nothing more', async ([, routeId]) => {
+  const { host, pass } = open(routeId, () => ({ rows: [{ kind: 'new_films', items: [{ item: film(1) }] }] }))
+  const leave = vi.fn(() => true)
+  onTestFinished(host.focus.pushBack(leave))
+  await pass()
+  const pressBack = (repeat: boolean) =>
+    document.activeElement?.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Escape', repeat, bubbles: true, cancelable: true }),
+    )
+  pressBack(true)
+  expect(leave).not.toHaveBeenCalled()
+  pressBack(false)
+  expect(leave).toHaveBeenCalledOnce()
+})
+
 test('search draws only the answer to the latest text, and Show more hands the focus to what it brought', async () => {
   const { main, host, pass, asked, textsOf } = open('search', ({ path }) => {
     if (path.includes('q=old')) return after(2000, { items: [{ item: film(0) }] })

@@ -76,6 +76,19 @@ test('a refusal of one thing alone does not end the sign-in', async () => {
   expect(asked.map(({ path }) => path)).toEqual(['/me/home', '/me'])
 })
 
+test('a refused code, and a refusal while an app signs out, do not load the page again', async () => {
+  const pass = fakeClock()
+  serve(() => 401)
+  expect((await apiRequest(ROOT, '/auth/device/poll', 'POST')).status).toBe(401)
+  const isLeaving = vi.fn(() => true)
+  vi.stubGlobal('OrvanNative', { isLeaving })
+  const onAnswer = vi.fn()
+  void apiRequest(ROOT, '/me/home').then(onAnswer)
+  await pass()
+  expect(isLeaving).toHaveBeenCalledOnce()
+  expect(onAnswer).not.toHaveBeenCalled()
+})
+
 test('a body that stalls fails its request and has the server checked', async () => {
   const pass = fakeClock()
   const check = vi.spyOn(alerts, 'confirmLoss')
