@@ -79,14 +79,15 @@ test('a refusal of one thing alone does not end the sign-in', async () => {
 test('a refused code, and a refusal while an app signs out, do not load the page again', async () => {
   const pass = fakeClock()
   serve(() => 401)
-  expect((await apiRequest(ROOT, '/auth/device/poll', 'POST')).status).toBe(401)
   const isLeaving = vi.fn(() => true)
   vi.stubGlobal('OrvanNative', { isLeaving })
-  const onAnswer = vi.fn()
-  void apiRequest(ROOT, '/me/home').then(onAnswer)
+  const answered: string[] = []
+  for (const path of ['/auth/device/poll', '/me/home']) {
+    void apiRequest(ROOT, path).then(() => answered.push(path))
+  }
   await pass()
+  expect(answered).toEqual(['/auth/device/poll'])
   expect(isLeaving).toHaveBeenCalledOnce()
-  expect(onAnswer).not.toHaveBeenCalled()
 })
 
 test('a body that stalls fails its request and has the server checked', async () => {
