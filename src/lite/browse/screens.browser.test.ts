@@ -73,7 +73,7 @@ test('a removal keeps the focus while it runs and can be repeated; an empty home
 test.for([
   ['a card', 'home'],
   ['the search field', 'search'],
-])('a Back that was held before the focus came to %s leaves nothing more', async ([, routeId]) => {
+] as const)('a Back that was held before the focus came to %s leaves nothing more', async ([, routeId]) => {
   const { host, pass } = open(routeId, () => ({ rows: [{ kind: 'new_films', items: [{ item: film(1) }] }] }))
   const leave = vi.fn(() => true)
   onTestFinished(host.focus.pushBack(leave))
