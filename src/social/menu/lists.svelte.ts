@@ -1,4 +1,5 @@
 import { Creation } from '#core/api/creation.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { socialApi } from '../api.ts'
 import { checkListName } from '../checks.ts'
 import type { TitleList } from '../records.ts'
@@ -8,8 +9,8 @@ export class TitleLists {
   lists = $state.raw<TitleList[]>([])
   holding = $state.raw<ReadonlySet<string>>(new Set())
   loading = $state(true)
-  busy = $state(false)
-  failed = $state(false)
+  /** Reading them, or the last change. */
+  readonly attempt = new Attempt(() => ({ key: 'browse.lists.error' }))
   /** Name of a new list. */
   name = $state('')
   /** The name was sent as it is; until then it is not called wrong. */
@@ -24,14 +25,12 @@ export class TitleLists {
   constructor(readonly itemId: string) {}
 
   async load(): Promise<void> {
-    try {
+    await this.attempt.run(async () => {
       const { lists } = await socialApi().myLists()
       const holds = await Promise.all(lists.map(({ id }) => this.#holds(id)))
       this.holding = new Set(lists.filter((_, i) => holds[i]).map(({ id }) => id))
       this.lists = lists
-    } catch {
-      this.failed = true
-    }
+    })
     this.loading = false
   }
 
@@ -44,8 +43,8 @@ export class TitleLists {
     }
   }
 
-  toggle = ({ id }: TitleList): Promise<void> =>
-    this.#change(async () => {
+  toggle = ({ id }: TitleList): Promise<boolean> =>
+    this.attempt.run(async () => {
       const held = this.holding.has(id)
       await (held ? socialApi().removeFromList(id, this.itemId) : socialApi().addToList(id, this.itemId))
       const others = [...this.holding].filter((each) => each !== id)
@@ -55,10 +54,10 @@ export class TitleLists {
   /** Makes a private list of the typed name with the title in it. */
   async create(): Promise<void> {
     this.tried = true
-    this.failed = false
+    this.attempt.clear()
     const name = checkListName(this.name)
     if (!name) return
-    await this.#change(async () => {
+    await this.attempt.run(async () => {
       if (this.#made?.name !== name) this.#made = { name, list: await this.#make(name) }
       const { list } = this.#made
       await socialApi().addToList(list.id, this.itemId)
@@ -76,15 +75,5 @@ export class TitleLists {
       isIt: ({ title }) => title === name,
       create: () => socialApi().createList(name, 'private'),
     })
-  }
-
-  async #change(work: () => Promise<void>): Promise<void> {
-    if (this.busy) return
-    this.busy = true
-    this.failed = false
-    await work().catch(() => {
-      this.failed = true
-    })
-    this.busy = false
   }
 }

@@ -1,3 +1,4 @@
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { socialApi } from '../api.ts'
 import { checkNote, toggleRecipient } from '../checks.ts'
 import type { FriendProfile } from '../records.ts'
@@ -11,20 +12,18 @@ export class Recommendation {
   note = $state('')
   /** It was to be sent as it is; until then nobody is missed. */
   tried = $state(false)
-  sending = $state(false)
-  failed = $state(false)
+  /** Reading whom it can go to, or the last sending. */
+  readonly attempt = new Attempt(() => ({ key: 'social.recommend.error' }))
   /** How many people it has reached. */
   sent = $state<number>()
 
   constructor(readonly itemId: string) {}
 
   async load(): Promise<void> {
-    try {
+    await this.attempt.run(async () => {
       this.friends = (await socialApi().recipients()).profiles
-    } catch {
-      this.friends = []
-      this.failed = true
-    }
+    })
+    this.friends ??= []
   }
 
   toggle = ({ profile_id }: FriendProfile): void => {
@@ -33,15 +32,11 @@ export class Recommendation {
 
   async send(): Promise<void> {
     this.tried = true
-    this.failed = false
+    this.attempt.clear()
     const note = checkNote(this.note)
-    if (this.sending || this.to.length === 0 || note === null) return
-    this.sending = true
-    try {
+    if (this.to.length === 0 || note === null) return
+    await this.attempt.run(async () => {
       this.sent = (await socialApi().recommend(this.itemId, this.to, note)).sent
-    } catch {
-      this.failed = true
-    }
-    this.sending = false
+    })
   }
 }
