@@ -8,7 +8,7 @@ import { session } from '#core/app/session.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { features } from '#core/shell/features.ts'
 import type { ItemMenuRequest, MenuSubject } from '#core/shell/menu-subject.ts'
-import { holdFocus } from '#core/ui/in-place.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { itemPath, playPath } from '#core/ui/text.ts'
 import { discoverTitleHref } from '#discover/links.ts'
 import type { RequestKind } from '#discover/records.ts'
@@ -42,9 +42,8 @@ export class Menu {
   private = $state<boolean>()
   /** Lighter versions are being made. */
   optimizing = $state(false)
-  busy = $state(false)
-  /** Key of the text that says what went wrong. */
-  error = $state<string>()
+  /** What was pressed last. A failure shows in the menu, which stays open. */
+  readonly attempt = new Attempt()
   /** Stands in the menu's place; closing it closes the menu. */
   sheet = $state.raw<{ View: Component<Closing>; props: object }>()
 
@@ -115,9 +114,7 @@ export class Menu {
   }
 
   press(action: ItemAction): void {
-    if (this.busy || this.isDone(action)) return
-    const giveBackFocus = holdFocus()
-    void this.#do(action).then(giveBackFocus)
+    if (!this.attempt.busy && !this.isDone(action)) void this.#do(action)
   }
 
   #do(action: ItemAction): Promise<unknown> {
@@ -229,20 +226,14 @@ export class Menu {
     if ((await this.#try(work)) && !this.#closed) this.onclose()
   }
 
-  /** One thing at a time. A failure shows in the menu, which stays open. */
-  async #try(work: () => unknown, failure = 'browse.menu.error'): Promise<boolean> {
-    this.busy = true
-    this.error = undefined
-    try {
-      await work()
-      return true
-    } catch (error) {
-      console.error('item menu', error)
-      this.error = failure
-      return false
-    } finally {
-      this.busy = false
-    }
+  #try(work: () => unknown, failure = 'browse.menu.error'): Promise<boolean> {
+    return this.attempt.run(
+      async () => work(),
+      (error) => {
+        console.error('item menu', error)
+        return { key: failure }
+      },
+    )
   }
 }
 
