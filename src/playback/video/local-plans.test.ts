@@ -36,10 +36,12 @@ function setUp(download?: Partial<DownloadRecord>, failure?: Error) {
   const downloads = {
     local: () => found.copy,
     played: (_item: string, position: number) => void log.push(`played ${position}`),
+    waiting: 0,
+    sync: async () => {},
     queue: (operation: WatchOperation, profileId: string) => void log.push({ ...operation, profileId }),
   }
   const api = localPlanApi(remote, async () => downloads, viewer)
-  return { api, log, viewer, found, copy }
+  return { api, log, viewer, found, copy, downloads, remote }
 }
 
 const report = (session_id: string, more = {}) => ({
@@ -125,4 +127,30 @@ test('a film does not wait for a store that stays silent, and gives back a copy 
   late.resolve(copy)
   await vi.advanceTimersByTimeAsync(0)
   expect(log).toEqual(['release'])
+})
+
+test('the server hears of what it has missed before it is asked where to go on, unless it stays silent', async () => {
+  vi.useFakeTimers()
+  const { api, downloads, remote } = setUp()
+  const told = deferred()
+  const sync = vi.spyOn(downloads, 'sync').mockReturnValue(told.promise)
+  const start = vi.spyOn(remote, 'start')
+  const open = async (more = {}) => {
+    void api.start('film', { device, ...more })
+    await vi.advanceTimersByTimeAsync(0)
+    return [sync.mock.calls.length, start.mock.calls.length]
+  }
+  expect(await open()).toEqual([0, 1])
+  downloads.waiting = 1
+  // Somebody has said where.
+  expect(await open({ start_s: 0 })).toEqual([0, 2])
+  expect(await open()).toEqual([1, 2])
+  told.resolve()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(start).toHaveBeenCalledTimes(3)
+
+  sync.mockReturnValue(new Promise(() => {}))
+  expect(await open()).toEqual([2, 3])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(start).toHaveBeenCalledTimes(4)
 })

@@ -9,11 +9,16 @@ import type { PlanSubtitleTrack, PlaybackPlan, PlaybackProgress, PlaybackStartRe
 const YEAR_S = 31_536_000
 /** A database can be silent for ever. */
 const STORE_MS = 5000
+const SYNC_MS = 5000
 
 /** What playing needs of the downloads on this device. */
 export interface Downloads {
   local(itemId: string): Promise<LocalPlayback | undefined>
   played(itemId: string, positionS: number, durationS: number): void
+  /** How much the server is still to hear of. */
+  readonly waiting: number
+  /** Tells it now; settles also when it does not hear. */
+  sync(): Promise<void>
   queue(operation: WatchOperation, profileId: string): void
 }
 
@@ -83,6 +88,12 @@ export function localPlanApi(
     }
   }
 
+  /** Where it was watched to while the server did not hear is newer than where the server would start it. */
+  async function tellWaiting(): Promise<void> {
+    const manager = await downloads()
+    if (manager.waiting > 0) await withDeadline(() => manager.sync(), SYNC_MS)
+  }
+
   /** The server hears of it later. It could not be told that this was private, so then it does not hear at all. */
   async function keep(itemId: string, report: PlaybackProgress, profile: string) {
     const { session_id, position_s, duration_s, at } = report
@@ -99,7 +110,10 @@ export function localPlanApi(
     async start(itemId, request) {
       release()
       const copy = await findCopy(itemId)
-      if (!copy) return remote.start(itemId, request)
+      if (!copy) {
+        if (request.start_s === undefined) await tellWaiting().catch(() => {})
+        return remote.start(itemId, request)
+      }
       const plan = planOf(itemId, copy, request)
       release()
       used = { copy, session: plan.session_id }

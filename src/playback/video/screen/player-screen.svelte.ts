@@ -154,8 +154,9 @@ export class PlayerScreen {
     this.#interrupted = undefined
     const t = router.query.get('t')
     const start = t === null ? undefined : Number(t) || 0
+    // An address that tells a place was asked for since: that of a film that plays has none.
     if (saved?.itemId === itemId)
-      host.open(itemId, saved.position ?? start, { private: saved.private, autoplay: saved.playing })
+      host.open(itemId, start ?? saved.position, { private: saved.private, autoplay: saved.playing })
     else if (interrupted?.itemId === itemId) host.open(itemId, undefined, { private: interrupted.private })
     else host.open(itemId, start)
   }

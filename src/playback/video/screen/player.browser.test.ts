@@ -283,6 +283,16 @@ it.each([
   expect([players.length, latest().opened?.[1]]).toMatchObject([2, { startS, private: true, autoplay }])
 })
 
+it('a place that is typed into the address of a film that plays holds', async () => {
+  const screen = await watch({ position: 321 })
+  host.setPrivate(true)
+  host.saveForReload()
+  await screen.unmount()
+  router.go('/play/film?t=0', true)
+  await watch()
+  expect(latest().opened?.[1]).toMatchObject({ startS: 0, private: true })
+})
+
 it('tips come one at a time, though several are due at once', async () => {
   profileState.set({ items: [{ id: 'anna', selected: true } as Profile], max: 8 })
   await hints.ensure()
