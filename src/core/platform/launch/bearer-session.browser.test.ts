@@ -66,6 +66,15 @@ test('requests that find the token near its end share one renewal, and so does t
   expect([kept.get('refresh:s'), shellLink.img]).toEqual(['r2', '&g=g%2F2'])
 })
 
+test('the last words of a page wait for no renewal', async () => {
+  const { ask, answers, session, world, sentTo } = await signedIn()
+  await ask('/me')
+  world.now = 50_000
+  answers['/auth/refresh'] = () => new Promise(() => {})
+  await session.fetch(new Request(`${API}/playback/film/stop`, { method: 'POST', body: '{}', keepalive: true }))
+  expect(sentTo('/playback/film/stop')).toMatchObject([{ token: 'a1' }])
+})
+
 test('a refused token is renewed and the request sent once more with its body', async () => {
   const { ask, answers, sentTo } = await signedIn()
   answers['/lists'] = () => refusal('unauthorized')

@@ -121,7 +121,8 @@ export class BearerSession {
   /** Sends with the token, and once more with a new one when the server refuses it. */
   async call(request: Request): Promise<Response> {
     const tokens = this.#tokens
-    await tokens.freshen()
+    // The last words of a page are lost when they wait for the shell's answer.
+    if (!request.keepalive || !tokens.access) await tokens.freshen()
     const sent = tokens.access
     const answer = await this.signed(request.clone())
     if (!tokens.signedIn || !(await refusesToken(request, answer))) return answer
