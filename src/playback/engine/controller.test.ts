@@ -252,6 +252,20 @@ describe('reports', () => {
     expect([media.loads[1]?.startS, media.paused, show().status]).toEqual([100, true, 'paused'])
   })
 
+  test('a page that comes back at once first lets the server hear where it was put aside', async () => {
+    const { controller, media, starts, state } = await setUp([{}])
+    media.run(100)
+    const heard = deferred<boolean>()
+    state.heard = heard.promise
+    controller.suspend()
+    void controller.restore()
+    await pass(0)
+    expect(starts).toHaveLength(1)
+    heard.resolve(true)
+    await pass(0)
+    expect(starts.map(({ start_s }) => start_s)).toEqual([undefined, undefined])
+  })
+
   test('a page that is put aside keeps a place that the server has not heard of', async () => {
     const { controller, media, starts, state } = await setUp([{}])
     media.run(100)

@@ -117,7 +117,7 @@ export async function setUp(answers: Answer[], options?: PlaybackOpenOptions, mo
   const starts: PlaybackStartRequest[] = []
   const sent: [call: string, body: Record<string, unknown>, keepalive?: boolean][] = []
   const events: string[] = []
-  const state = { online: true, status: 206, heard: true }
+  const state = { online: true, status: 206, heard: true as boolean | Promise<boolean> }
   let tell: (online: boolean) => void = () => {}
   const controller = new PlaybackController({
     api: {

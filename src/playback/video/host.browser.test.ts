@@ -178,10 +178,10 @@ describe('episodes', () => {
 })
 
 describe('a reload', () => {
-  it('brings the mini player back, once and only where it was', async () => {
+  it('brings the mini player back as it was, once and only where it was', async () => {
     host.place('mini', { left: 0, top: 0, width: 76, height: 46 })
     host.open('e1', undefined, { private: true })
-    latest().show({ position: 321 })
+    latest().show({ position: 321, status: 'paused', wantsPlay: false })
     reloadHooks.video?.()
     expect(host.itemId).toBe('')
     expect(takeReloadState(false)).toBeUndefined()
@@ -189,7 +189,7 @@ describe('a reload', () => {
     await pass(0)
     expect([host.placement, latest().opened]).toEqual([
       'mini',
-      ['e1', expect.objectContaining({ startS: 321, private: true })],
+      ['e1', expect.objectContaining({ startS: 321, private: true, autoplay: false })],
     ])
     await host.close()
     await restore()

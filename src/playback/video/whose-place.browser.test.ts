@@ -93,6 +93,17 @@ test.each<[what: string, before: () => unknown, after: () => unknown, alone: num
     [700, 700],
     [3000, 3000],
   ],
+  [
+    'moved just before it was put aside',
+    async () => {
+      await watchTo(700)
+      host.controller?.seek(900)
+      page('pagehide', true)
+    },
+    () => pass(1).then(() => page('pageshow', true)),
+    [900, 900],
+    [3000, 3000],
+  ],
   ['reloaded', () => watchTo(700).then(() => page('pagehide', false)), restore, [700, 700], [700, 3000]],
   ['dropped and opened later', () => watchTo(700).then(drop), () => pass(300).then(restore), [700, 700], [3000, 3000]],
   [
