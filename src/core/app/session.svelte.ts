@@ -37,6 +37,8 @@ class Session {
   #reading: Promise<void> | undefined
   /** An answer that was asked for before the last change knows less than this page. */
   #changes = 0
+  /** There are downloads in view, which a server that only refuses must not cover. */
+  #showsDownloads = false
 
   get status(): SessionStatus {
     return this.#status
@@ -65,6 +67,8 @@ class Session {
     const move = (status: SessionStatus, account?: Account) => {
       if (changes === this.#changes) this.#move(status, account)
     }
+    const refused = (status: SessionStatus) =>
+      move(this.#status === 'offline' && this.#showsDownloads ? 'offline' : status)
     let answer: Response
     try {
       answer = await probeWithRetries('/me')
@@ -77,15 +81,16 @@ class Session {
       return move(connectivity.online && this.#status !== 'offline' ? 'unavailable' : 'offline')
     }
     if (answer.status === 401) return move('anonymous')
-    if (answer.status === 429) return move('rate_limited')
+    if (answer.status === 429) return refused('rate_limited')
     const body = await answer.json().catch(() => undefined)
     if (answer.ok && typeof body?.session_id === 'string') return move('signedIn', body)
     if (answer.status === 426 && body?.code === 'client_outdated') await announceOutdated()
-    move('unavailable')
+    refused('unavailable')
   }
 
-  /** Until somebody answers, the page is what it is without a network. */
+  /** With downloads to show, the page is what it is without a network until somebody is known to be signed in or out. */
   presumeOffline(): void {
+    this.#showsDownloads = true
     if (this.#status === 'loading') this.#status = 'offline'
   }
 

@@ -125,5 +125,8 @@ export class Arrivals {
     const draft = store.draft(fields)
     const record = await store.create(withFields(draft, withJob(draft, download) ?? {}))
     held.show(record.key, record)
+    // A copy that was to go has stayed. The server, which takes it for a new one, would wait for it for good.
+    if (record.state === 'ready')
+      offlineApi().report(record.itemId, { state: 'ready', bytes_done: record.bytesDone }).catch(ignore)
   }
 }

@@ -134,7 +134,7 @@ test('a file that has no digest is continued only while its server calls it the 
   expect(asked[2]).toEqual({ Range: 'bytes=768-' })
 })
 
-test('room is promised to a download before the server tells its size, but not to one that will not come', async () => {
+test('room is promised to a download before the server tells its size, but not to one that it could not prepare', async () => {
   const { store, run } = await setUp()
   await store.update(key, { preset: 'phone', durationS: 100 })
   expect(await store.usage()).toMatchObject({ stored: 0, pending: 52_000_000 })
@@ -142,6 +142,8 @@ test('room is promised to a download before the server tells its size, but not t
   expect(await store.usage()).toMatchObject({ stored: 0, pending: 4_000_000_000 })
   await store.update(key, { state: 'failed', reason: 'gone' })
   expect(await store.usage()).toMatchObject({ stored: 0, pending: 0 })
+  await store.update(key, { reason: 'integrity', size: FILM.length })
+  expect(await store.usage()).toMatchObject({ stored: 0, pending: FILM.length })
   await run()
   expect(await store.usage()).toMatchObject({ stored: FILM.length, pending: 0 })
 })

@@ -12,9 +12,12 @@ export interface StorageUsage {
   quota: number
 }
 
-/** The server tells the size only once it has prepared the file; until then its room is promised all the same. */
-const expectedSize = ({ size, preset = '', durationS, originalSize = 0 }: DownloadRecord): number =>
-  size || (estimateBytes(preset, durationS) ?? originalSize)
+/**
+ * The server tells the size only once it has prepared the file; until then its room is promised all the same. A failed
+ * one without a size was never prepared.
+ */
+const expectedSize = ({ state, size, preset = '', durationS, originalSize = 0 }: DownloadRecord): number =>
+  size || (state === 'failed' ? 0 : (estimateBytes(preset, durationS) ?? originalSize))
 
 export function usageTotals(
   records: readonly DownloadRecord[],
@@ -24,9 +27,7 @@ export function usageTotals(
   for (const record of records) {
     const { stored, size } = live[record.key] ?? { stored: record.bytesDone, size: 0 }
     totals.stored += stored
-    // A failed one does not come, unless the user asks for it again.
-    if (record.state === 'ready' || record.state === 'failed') continue
-    totals.pending += Math.max(0, (size || expectedSize(record)) - stored)
+    if (record.state !== 'ready') totals.pending += Math.max(0, (size || expectedSize(record)) - stored)
   }
   return totals
 }
