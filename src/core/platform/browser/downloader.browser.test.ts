@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
 import type { DownloadProgress } from '../storage/contract.ts'
 import { downloadsTable, openOfflineDb } from '../storage/database.ts'
 import { sha256Hex } from '../storage/sha256.ts'
@@ -39,7 +40,7 @@ async function setUp() {
   const run = (onProgress = (_: DownloadProgress) => {}, { signal } = new AbortController()) =>
     browserDownloader(store, 'opfs').run(job, signal, onProgress)
   const digest = async () => sha256Hex(new Uint8Array(await (await store.file(key)).arrayBuffer()))
-  return { store, pageFetch, job, run, digest }
+  return { store, parts, pageFetch, job, run, digest }
 }
 
 /** Lets a test get hold of the worker that the page has started. */
@@ -56,9 +57,11 @@ function followWorkers(): Worker[] {
 }
 
 test('a worker ends what the page has begun, and no byte passes through the page', async () => {
-  const { store, pageFetch, job, run, digest } = await setUp()
+  const { store, parts, pageFetch, job, run, digest } = await setUp()
   const begun = await storeDownloader(store).run(job, new AbortController().signal, () => {})
   expect(begun).toMatchObject({ state: 'paused', reason: 'network', parts: 1 })
+  // Left by a worker that has died, of a file that was longer.
+  await parts.write(key, 2, new Blob([FILM.slice(0, 5000)]))
   const told: DownloadProgress[] = []
   expect(await run((progress) => told.push(progress))).toMatchObject({ state: 'ready', parts: 3, size: FILM.length })
   expect(told.at(0)?.stored).toBe(PART)
@@ -73,6 +76,39 @@ test('a worker that dies leaves a paused download, which the next one ends', asy
   expect((await store.get(key))?.state).toBe('paused')
   expect(await run()).toMatchObject({ state: 'ready' })
   expect(await digest()).toBe(sha256)
+})
+
+test('a full device pauses it after the last part that is whole, and it goes on once there is room', async () => {
+  const { run, digest } = await setUp()
+  const { usage = 0 } = await navigator.storage.estimate()
+  const devtools = cdp() as unknown as { send(method: string, params: object): Promise<void> }
+  const limit = (quotaSize?: number) =>
+    devtools.send('Storage.overrideQuotaForOrigin', { origin: location.origin, quotaSize })
+  await limit(usage + 1.5 * PART)
+  const outcome = await run().finally(limit)
+  expect(outcome).toMatchObject({ state: 'paused', reason: 'no_space', parts: 1 })
+  expect(await run()).toMatchObject({ state: 'ready' })
+  expect(await digest()).toBe(sha256)
+})
+
+test('a disk that did not take even the worker’s last word shows as full all the same', async () => {
+  const { store, run } = await setUp()
+  const script = `navigator.locks.request('life', () => {
+    postMessage({ life: 'life' })
+    return new Promise(() => {})
+  })
+  onmessage = () => postMessage({ outcome: { state: 'paused', reason: 'no_space' } })`
+  vi.stubGlobal(
+    'Worker',
+    class extends Worker {
+      constructor() {
+        super(URL.createObjectURL(new Blob([script])))
+      }
+    },
+  )
+  await store.update(key, { state: 'downloading' })
+  await run()
+  expect(await store.get(key)).toMatchObject({ state: 'paused', reason: 'no_space' })
 })
 
 test.each([

@@ -65,9 +65,10 @@ export async function directWriter(file: FileSystemFileHandle): Promise<PartWrit
   return {
     async add(chunk) {
       for (let at = 0; at < chunk.length; ) {
-        const written = access.write(chunk.subarray(at), { at: size })
-        // The last bytes of a full disk are taken without a complaint.
-        if (written === 0) throw new DOMException('nothing was written', 'QuotaExceededError')
+        const rest = chunk.subarray(at)
+        const written = access.write(rest, { at: size })
+        // A full disk may take nothing without a complaint, and a full private window answers the number of its error.
+        if (written === 0 || written > rest.length) throw new DOMException('nothing was written', 'QuotaExceededError')
         size += written
         at += written
       }
