@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { session } from '../app/session.svelte.ts'
-import { provideFeatures } from '../shell/features.ts'
+import { features } from '../shell/features.ts'
 import { answerApi, refusal } from '../testing/api.ts'
 import AppRoot from './AppRoot.svelte'
 import { setupGate } from './setup-gate.svelte.ts'
@@ -14,7 +14,7 @@ afterEach(() => void vi.useRealTimers())
 test('a server that is starting and refuses first this, then that, does not cover the downloads', async () => {
   vi.useFakeTimers()
   const manager = { ready: [{}], start: async () => {}, wake() {} }
-  provideFeatures({ offlineManager: async () => manager } as Parameters<typeof provideFeatures>[0])
+  Object.assign(features, { offlineManager: async () => manager })
   const refused = refusal(503, 'unavailable')
   const answers: Record<string, object> = { 'GET /setup': refused, 'GET /me': refused }
   const sent = answerApi(Object.assign(answers, { 'GET /profiles': () => new Promise(() => {}) }))
