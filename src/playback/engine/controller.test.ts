@@ -149,6 +149,14 @@ const track = (index: number, delivery = 'new_plan', language?: string) => ({
   language,
 })
 
+test('a film that was closed leaves nothing running', async () => {
+  const { controller, media } = await setUp([{}])
+  media.run(100)
+  controller.seek(200)
+  await controller.close()
+  expect(vi.getTimerCount()).toBe(0)
+})
+
 describe('reports', () => {
   test('while playing every ten seconds, on a pause once, and at once when watching becomes private', async () => {
     const { controller, media, sent } = await setUp([{}])
