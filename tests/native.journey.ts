@@ -189,6 +189,9 @@ it('the way from the sign-in page leads to an app without a server, which can be
   await restartBy(page, button(page, 'Change server').click())
   await restartBy(page, button(page, 'Use without a server').click())
   await page.getByText('Working without a server').waitFor()
+  // Back may lead there.
+  await page.goto('signin')
+  await page.getByText('Working without a server').waitFor()
   await page.getByRole('button', { name: /profile/i }).click()
   await page.getByRole('dialog').getByText('Settings').click()
   await restartBy(page, button(page, 'Connect to a server').click())

@@ -75,6 +75,13 @@ test('a child decides nothing, whatever its account may do', async () => {
   expect(screen.getByRole('tablist').query()).toBeNull()
 })
 
+test('a child is not told to press what it does not have', async () => {
+  watchAs({}, { id: 'me', kids: true })
+  const screen = await open('', { [MINE]: { items: [] } })
+  await expect.element(screen.getByText('A kids profile cannot request titles.')).toBeVisible()
+  expect(screen.getByText('press Request').query()).toBeNull()
+})
+
 test('who may not decide has only their own list, which follows the hub and goes on where it ended', async () => {
   const screen = await open('?tab=all', {
     'GET /requests/access': { manage: false },
