@@ -55,7 +55,8 @@ describe.each(['android', 'macos'] as const)('in the %s app', (kind) => {
     const { control, people, url, household } = house
     const shell = await house.openShell(kind)
     const page = await visit({ shell })
-    await page.goto('')
+    // A page of the server before.
+    await page.goto('film/gone')
     const check = async (address: string, text: string) => {
       await page.getByLabel('Server address').fill(address)
       await button(page, 'Continue').click()
@@ -68,6 +69,7 @@ describe.each(['android', 'macos'] as const)('in the %s app', (kind) => {
     await check('http://localhost:1', 'could not be reached')
     await check(url, `at ${hostOf(url)}.`)
     await restartBy(page, button(page, `Connect to ${hostOf(url)}`).click())
+    await page.waitForURL(/next=%2Fhome$/)
 
     const greeted = page
       .waitForEvent('websocket', (socket) => socket.url().endsWith('/api/v1/ws'))

@@ -1,5 +1,6 @@
 import { flushSync } from 'svelte'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { serverMeta } from '#core/app/meta.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
@@ -137,6 +138,19 @@ test('a child finds none of the files that the grown-ups have taken home, nor th
   flushSync()
   expect(getByRole('dialog').elements()).toHaveLength(0)
   await expect.element(getByRole('heading', { name: 'Files for download' })).not.toBeInTheDocument()
+})
+
+test('a notification leads a child to the file that it has saved itself', async () => {
+  surroundings()
+  router.go('/trip?file=a')
+  vi.spyOn(offline, 'start').mockResolvedValue()
+  watchAs({ may_download_file: true }, { id: 'k', kids: true })
+  const sent = answerApi({ 'GET /downloads/files/a': download('a', 'r') })
+  const { getByRole } = await render(Downloads, { route: router.route })
+  await expect.element(getByRole('dialog').getByText('Ready to download')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(getByRole('dialog')).not.toBeInTheDocument()
+  expect([router.search, sent.some(({ call }) => call.startsWith('GET /downloads/files?'))]).toEqual(['', false])
 })
 
 test('the sheet that hands over file after file outlives a short outage', async () => {

@@ -147,6 +147,16 @@ test('a player whose film cannot be started says so, and goes on trying', async 
   await expect.element(block.getByLabelText('Quality')).toBeVisible()
 })
 
+test('the film says its subtitles itself while the browser shows it alone', async () => {
+  vi.spyOn(MediaAdapter.prototype, 'load').mockResolvedValue()
+  const block = await link({ guest: () => ({ key: 'key' }), 'play/e1': () => aPlan({ url: 'm/g/a' }) }).show()
+  await block.press('Watch')
+  await expect.element(block.getByLabelText('Quality')).toBeVisible()
+  const video = block.container.querySelector('video')
+  video?.dispatchEvent(new Event('webkitbeginfullscreen'))
+  await expect.poll(() => video?.textTracks[0]?.mode).toBe('showing')
+})
+
 test('a PIN that was set while the page was open gets its field', async () => {
   const { sent, show } = link({ guest: withPin })
   const block = await show()
