@@ -200,6 +200,20 @@ it('the way from the sign-in page leads to an app without a server, which can be
   await expect.poll(() => page.getByLabel('Server address').isVisible()).toBe(true)
 })
 
+it('an app finds its server before it opens a public link, for whoever has not signed in too', async ({
+  house,
+  visit,
+}) => {
+  const shell = await house.openShell('macos')
+  const page = await visit({ shell, as: ANNA })
+  await page.goto('p/sample-film')
+  const isOffered = () => button(page, 'Watch').isVisible()
+  await expect.poll(isOffered).toBe(true)
+  shell.secrets.clear()
+  await page.reload()
+  await expect.poll(isOffered).toBe(true)
+})
+
 it('a locked key store asks for the sign-in, and has lost nothing once it opens', async ({ house, visit }) => {
   const shell = await house.openShell('macos')
   const page = await visit({ shell, as: ANNA })

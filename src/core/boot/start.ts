@@ -13,7 +13,8 @@ import AppRoot from './AppRoot.svelte'
 import { bootStep, showBootFailure } from './boot-failure.ts'
 
 const probes = bootInfo?.probes
-const isPublic = router.route.id === 'public'
+/** An app has to find its server first, also for such a page. */
+const isPublic = router.route.id === 'public' && !shellKind
 
 if (!isPublic && !shellKind) {
   seedProbes(['/setup', '/me', '/profiles'], probes)
