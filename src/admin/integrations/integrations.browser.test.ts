@@ -1,3 +1,4 @@
+import { tick } from 'svelte'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
@@ -303,6 +304,27 @@ test('a double click only asks', async () => {
   await button('Rotate token').dblClick()
   await expect.element(button('Confirm replacement')).toBeEnabled()
   expect(bodies('POST webhook/rotate')).toEqual([])
+})
+
+test.each([
+  { id: 'jellyfin_webhook', first: 'Rotate token', second: 'Confirm replacement', sends: 'POST webhook/rotate' },
+  { id: 'download_client', first: 'Save', second: 'Save', sends: 'PUT download_client' },
+])('a press that began before $first has asked does not answer', async ({ id, first, second, sends }) => {
+  const { bodies } = await open(id, {
+    'GET webhook': { url: 'https://hook', token_set: false },
+    'GET download_client/settings': radarr,
+    'POST webhook/rotate': { token: 'new' },
+    'PUT download_client': { mode: 'none' },
+  })
+  if (first === 'Save') await button('Not used').click()
+  await expect.element(button(first)).toBeEnabled()
+  const control = button(first).element()
+  const press = () => control.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  press()
+  await tick()
+  press()
+  await button(second).click()
+  await expect.poll(() => bodies(sends)).toHaveLength(1)
 })
 
 test('a pinned feed sends its channel alone', async () => {

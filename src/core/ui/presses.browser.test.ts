@@ -121,6 +121,19 @@ describe('of taps', () => {
       expect(pressed).toHaveBeenCalledTimes(5)
     },
   )
+
+  test('a button that asks before it acts waits as long as another one would', () => {
+    document.body.innerHTML = '<p><button>Delete</button></p>'
+    const control = button('Delete') as Element
+    control.addEventListener('click', () => {
+      pressed()
+      control.parentElement?.toggleAttribute('data-asks', true)
+    })
+    for (const ms of [40_000, 40_500]) tapAt(control.getBoundingClientRect(), ms)
+    expect(pressed).toHaveBeenCalledOnce()
+    tapAt(control.getBoundingClientRect(), 40_700)
+    expect(pressed).toHaveBeenCalledTimes(2)
+  })
 })
 
 test('a held key presses once, but for controls that are meant to be held', async () => {

@@ -5,6 +5,8 @@ const CONTROL = 'a[href], button, summary, label, [role="button"], [type="checkb
 const TYPED = 'input:not([type="checkbox"], [type="radio"]), textarea, select'
 /** Meant to be pressed fast, or held: steppers, seeking, the volume, the digits of a PIN. */
 const FAST = '[data-fast]'
+/** Has asked a question since it was pressed, and would now answer it. */
+const ASKS = '[data-asks] *'
 
 /** So soon nobody presses again on purpose. */
 const DOUBLE_MS = 250
@@ -58,7 +60,8 @@ export function watchPresses(): void {
       const { target, pointerType, timeStamp, clientX, clientY } = event
       const control = controlAt(target)
       const isNear = Math.hypot(clientX - last.x, clientY - last.y) < DOUBLE_TAP.px
-      const isSoon = timeStamp - last.at < (tapped && control !== tapped ? DOUBLE_TAP.otherMs : DOUBLE_TAP.ms)
+      const isOther = !!tapped && (control !== tapped || tapped.matches(ASKS))
+      const isSoon = timeStamp - last.at < (isOther ? DOUBLE_TAP.otherMs : DOUBLE_TAP.ms)
       const again = isNear && isSoon
       tappedAgain = pointerType === 'touch' ? again : undefined
       if (!again) tapped = isSingle(target) ? control : null
