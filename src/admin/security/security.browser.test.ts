@@ -40,6 +40,12 @@ test('another account needs its own key, and neither a refusal nor the switch ta
   ])
 })
 
+test('a lookup that only a newer server knows leaves the alerts within reach', async () => {
+  answerApi({ 'GET /admin/geoip': { ...stored, provider: 'newer' } })
+  await render(GeoIP)
+  await expect.element(page.getByRole('switch')).toBeEnabled()
+})
+
 test('a poll that a change has overtaken is dropped, and nothing polls while alerts are off', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())

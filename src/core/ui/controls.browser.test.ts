@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import AttemptLine from './AttemptLine.svelte'
 import Button from './Button.svelte'
+import Card from './Card.svelte'
 import Choice from './Choice.svelte'
 import Field from './Field.svelte'
 import Row from './Row.svelte'
@@ -76,6 +77,13 @@ test('a failure lies over the page until the next press, and the next failure do
 test('a long name makes no row wider than the phone', async () => {
   await page.viewport(360, 640)
   await render(Row, { title: 'W'.repeat(80), hint: 'Last seen just now', children: text('Rename') })
+  await expect.element(page.getByText('WWW')).toBeVisible()
+  expect(document.documentElement.scrollWidth).toBe(360)
+})
+
+test('a long name makes no card wider than the phone', async () => {
+  await page.viewport(360, 640)
+  await render(Card, { children: text(`<h3>${'W'.repeat(80)}</h3>`) })
   await expect.element(page.getByText('WWW')).toBeVisible()
   expect(document.documentElement.scrollWidth).toBe(360)
 })

@@ -49,13 +49,25 @@ test('a title shows its links and those for watching parts of it', async () => {
   expect([address?.selectionStart, address?.selectionEnd]).toEqual([0, address?.value.length])
 })
 
+test('a link whose making lost its answer is listed, for it lets people in', async () => {
+  const answers = { [ALL]: { links: [] as PublicLink[], guest }, [MAKE]: () => Promise.reject(new TypeError('lost')) }
+  const panel = await open(answers)
+  answers[ALL] = { links: [link('made')], guest }
+  await panel.press('Create link')
+  await expect.poll(panel.rows).toEqual(['made'])
+})
+
 test('a link to watch through has terms of its own', async () => {
   let answer: unknown = refusal(500, 'internal')
   const panel = await open({ [ALL]: { links: [], guest }, [MAKE]: () => answer })
   await panel.press('Create link')
   await expect.element(panel.getByRole('alert')).toHaveTextContent('The link was not changed.')
   await expect.element(panel.getByRole('button', { name: 'Create link' })).toHaveFocus()
-  expect(panel.sent.at(-1)?.body).toEqual({ kind: 'title', ref: 's', expires_in_days: 30 })
+  expect(panel.sent.findLast(({ call }) => call === MAKE)?.body).toEqual({
+    kind: 'title',
+    ref: 's',
+    expires_in_days: 30,
+  })
 
   answer = link('new', { watch: true })
   await panel.getByRole('checkbox', { name: 'Allow watching' }).click()
@@ -79,10 +91,10 @@ test('a link to watch through has terms of its own', async () => {
 
 test('a locked PIN is replaced, which shows who has come to watch meanwhile; they and the link itself go', async () => {
   const locked = link('a', { watch: true, pin_set: true, pin_locked: true })
-  const lists = [[locked], [{ ...locked, pin_locked: false, devices: [{ id: 'd', last_seen_at: locked.expires_at }] }]]
+  let links = [locked]
   let pin: unknown = refusal(500, 'internal')
   const panel = await open({
-    [ALL]: () => ({ links: lists.shift(), guest }),
+    [ALL]: () => ({ links, guest }),
     'POST /me/public-links/a/pin': () => pin,
     'DELETE /me/public-links/a/devices/d': undefined,
     'DELETE /me/public-links/a': undefined,
@@ -94,6 +106,7 @@ test('a locked PIN is replaced, which shows who has come to watch meanwhile; the
   await expect.element(panel.getByRole('alert').getByText('The link was not changed.')).toBeVisible()
   await expect.element(panel.getByLabelText('New PIN')).toHaveValue('654321')
   pin = undefined
+  links = [{ ...locked, pin_locked: false, devices: [{ id: 'd', last_seen_at: locked.expires_at }] }]
   await panel.press('Set PIN')
   await expect.element(panel.getByRole('button', { name: 'Unlock PIN' })).not.toBeInTheDocument()
   await panel.press('Remove')

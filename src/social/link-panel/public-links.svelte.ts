@@ -1,4 +1,4 @@
-import type { Message } from '#core/api/errors.ts'
+import { isLost, type Message } from '#core/api/errors.ts'
 import { serverMeta } from '#core/app/meta.svelte.ts'
 import { serverBase } from '#core/app/server.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
@@ -29,7 +29,11 @@ export const linkAddress = (token: string): string => publicLinkUrl(token, serve
 
 /** The public links of a title or a list. One change at a time. */
 export class PublicLinks {
-  readonly attempt = new Attempt(() => FAILURE)
+  readonly attempt = new Attempt((error) => {
+    // A link that nobody sees would go on letting people in.
+    if (isLost(error)) void this.load()
+    return FAILURE
+  })
 
   /** Kept apart from the reading, which may answer after them and still be older. */
   #edits = $state.raw<Edit[]>([])
