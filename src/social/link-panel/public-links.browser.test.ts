@@ -63,7 +63,7 @@ test('a link to watch through has terms of its own', async () => {
   await panel.press('Create link')
   await expect.element(panel.getByRole('alert')).toHaveTextContent('The link was not changed.')
   await expect.element(panel.getByRole('button', { name: 'Create link' })).toHaveFocus()
-  expect(panel.sent.findLast(({ call }) => call === MAKE)?.body).toEqual({
+  expect(panel.sent.find(({ call }) => call === MAKE)?.body).toEqual({
     kind: 'title',
     ref: 's',
     expires_in_days: 30,
