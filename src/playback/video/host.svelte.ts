@@ -16,27 +16,11 @@ import { setMediaTitle, videoTitle } from '../music/media-title.ts'
 import { holdMusic } from '../music.ts'
 import { forgetReloadState, saveReloadState, type VideoPlayback } from '../reload.ts'
 import { rememberBandwidth } from './bandwidth.ts'
+import { EpisodeRow, type NextCardState } from './episode-row.svelte.ts'
 import { type EpisodeNeighbour, episodeKicker, findNeighbours } from './neighbours.ts'
-import { LAST_S, NextCard } from './next-card.ts'
 import { type Dock, PictureBox } from './picture-box.ts'
 import { createVideoPlayer, type VideoPlayer } from './player.ts'
-import { playerPrefs } from './prefs.svelte.ts'
 import { playerVolume } from './volume.svelte.ts'
-
-export const COUNTDOWN_S = 10
-/** So many episodes follow by themselves before somebody has to say that they are there. */
-export const UNATTENDED = 3
-/** Credits that come sooner after a start are not believed. */
-const SOON_MS = 60_000
-
-export interface NextCardState {
-  up: boolean
-  atBoundary: boolean
-  /** Seconds of the countdown; 0 without one. */
-  remaining: number
-  /** The question whether anybody watches is in its place. */
-  still: boolean
-}
 
 export interface OpenVideoOptions {
   private?: boolean | undefined
@@ -44,14 +28,6 @@ export interface OpenVideoOptions {
   autoplay?: boolean | undefined
 }
 
-/** How the next title is reached from the open one. */
-interface Move {
-  to: string
-  auto: boolean
-  suspicious: boolean
-}
-
-const NO_CARD: NextCardState = { up: false, atBoundary: false, remaining: 0, still: false }
 const PLAYING = ['playing', 'buffering', 'waiting', 'offline']
 
 /** Empty for a title that is not on this device. */
@@ -77,13 +53,10 @@ class VideoHost {
   #startS = $state<number>()
   /** It was opened to play at once. */
   #autoplay = $state(true)
-  next = $state.raw<EpisodeNeighbour>()
-  previous = $state.raw<EpisodeNeighbour>()
   placement = $state<'full' | 'mini'>('full')
   level = $state.raw({ volume: 1, muted: false })
   /** Friends do not see what is watched. */
   private = $state(false)
-  card = $state.raw(NO_CARD)
   /** The operating system's media controls steer this video. */
   ownsSession = $state(false)
 
@@ -117,13 +90,12 @@ class VideoHost {
   /** Answers for an older one are dropped. */
   #generation = 0
 
-  /** Titles in a row that nobody asked for. */
-  #chain = 0
-  #move: Move | undefined
-  /** Reached by an advance that looked wrong: the next one waits for somebody. */
-  #guarded = false
-  #openedAt = 0
-  #nextCard = this.#newCard()
+  #episodes = new EpisodeRow({
+    snap: () => this.snap,
+    play: () => this.controller?.play(),
+    pause: () => this.controller?.pause(),
+    go: (itemId) => (this.navigate ? this.navigate(itemId) : this.open(itemId)),
+  })
 
   constructor() {
     onCloseVideo({ close: (unsaid) => void this.close(unsaid), leave: () => this.leave() })
@@ -155,9 +127,8 @@ class VideoHost {
   /** Without a start the server says where to begin. A title that is open already just goes on. */
   open(itemId: string, startS?: number, { private: hidden, choice, autoplay = true }: OpenVideoOptions = {}): void {
     if (car.driving || itemId === this.itemId) return
-    const move = this.#move?.to === itemId ? this.#move : undefined
-    this.#move = undefined
-    if (!move) this.private = hidden === true
+    const fromEpisode = this.#episodes.open(itemId)
+    if (!fromEpisode) this.private = hidden === true
     this.#closing = this.#stop()
 
     const element = this.element()
@@ -166,11 +137,7 @@ class VideoHost {
     this.itemId = itemId
     this.#startS = startS
     this.#autoplay = autoplay
-    this.#fromEpisode = move !== undefined
-    this.#chain = move?.auto ? this.#chain + 1 : 0
-    this.#guarded = move?.suspicious === true
-    this.#openedAt = performance.now()
-    this.#resetCard()
+    this.#fromEpisode = fromEpisode
     this.#layOut()
     this.#picture?.show()
     setOpenVideo(itemId)
@@ -229,10 +196,10 @@ class VideoHost {
     void closed.then(noteWatched)
     this.#player = undefined
     this.itemId = ''
-    this.snap = this.item = this.next = this.previous = this.#startS = undefined
+    this.snap = this.item = this.#startS = undefined
     this.#storedTitle = ''
     this.#fromEpisode = false
-    this.#resetCard()
+    this.#episodes.clear()
     setOpenVideo()
     // Before the music goes on, which then takes them over.
     if (this.ownsSession) clearMediaControls()
@@ -261,7 +228,7 @@ class VideoHost {
         this.snap = snap
         // Phones pause what nobody sees.
         if (document.hidden && wanted !== snap.wantsPlay) keep(this.#forReload())
-        this.#syncCard()
+        this.#episodes.sync()
       }),
       () => removeEventListener('pagehide', onHide),
       () => removeEventListener('pageshow', onShow),
@@ -283,11 +250,8 @@ class VideoHost {
       if (!current()) return
       this.item = item
       setOpenVideo(itemId, [item.series_id, item.season_id])
-      const { next, previous } = await findNeighbours(item, library.children)
-      if (!current()) return
-      this.next = next
-      this.previous = previous
-      this.#syncCard()
+      const neighbours = await findNeighbours(item, library.children)
+      if (current()) this.#episodes.found(neighbours)
     } catch {
       // Then it has no neighbours, and only a download has a name.
     }
@@ -319,90 +283,37 @@ class VideoHost {
     this.controller?.setPrivate(on)
   }
 
-  /** Somebody is there. */
-  touched(): void {
-    this.#chain = 0
-  }
-
-  stillWatching(): void {
-    this.#chain = 0
-    // Playing on would start an ended episode over.
-    if (this.snap?.status === 'ended') this.advance(false)
-    else {
-      this.#resetCard()
-      this.controller?.play()
-      this.#syncCard()
-    }
-  }
-
   // Episodes
 
-  /** To the next episode; `auto` when the countdown ran out and nobody asked. */
+  get next(): EpisodeNeighbour | undefined {
+    return this.#episodes.next
+  }
+  get previous(): EpisodeNeighbour | undefined {
+    return this.#episodes.previous
+  }
+  get card(): NextCardState {
+    return this.#episodes.card
+  }
+
   advance(auto: boolean): void {
-    if (this.next) this.#go({ to: this.next.id, auto, suspicious: auto && this.#isSuspicious() })
+    this.#episodes.advance(auto)
   }
-
   goPrevious(): void {
-    if (this.previous) this.#go({ to: this.previous.id, auto: false, suspicious: false })
+    this.#episodes.goPrevious()
   }
-
-  #go(move: Move): void {
-    this.#move = move
-    if (this.navigate) this.navigate(move.to)
-    else this.open(move.to)
-  }
-
-  /** Wrong markers could race through a whole series. */
-  #isSuspicious(): boolean {
-    const { status, position = 0, duration = 0 } = this.snap ?? {}
-    const nearEnd = status === 'ended' || (duration > 0 && position >= duration - LAST_S)
-    return !nearEnd && performance.now() - this.#openedAt < SOON_MS
-  }
-
   cancelNext(): void {
-    this.#nextCard.cancel()
-    this.#syncCard()
+    this.#episodes.cancelNext()
+  }
+  touched(): void {
+    this.#episodes.touched()
+  }
+  stillWatching(): void {
+    this.#episodes.stillWatching()
   }
 
-  #newCard(): NextCard {
-    const { autoNext, creditsLead } = playerPrefs
-    return new NextCard({ countdownS: COUNTDOWN_S, autoplay: autoNext && !this.#guarded, leadS: creditsLead })
-  }
-
-  #resetCard(): void {
-    this.#nextCard = this.#newCard()
-    this.card = NO_CARD
-  }
-
-  #syncCard(): void {
-    const { snap } = this
-    if (!snap || !this.next) {
-      this.card = NO_CARD
-      return
-    }
-    const card = this.#nextCard
-    const up = card.update({
-      position: snap.position,
-      duration: snap.duration,
-      markers: snap.plan?.markers ?? [],
-      ended: snap.status === 'ended',
-      played: snap.played,
-      seasonOffsetS: snap.plan?.season_credits_offset_s,
-    })
-    const asked = this.card.still
-    // On the way to an answer people touch the player; only playing on makes the question needless.
-    const open = this.#chain >= UNATTENDED || (asked && snap.status !== 'playing')
-    const still = up && card.remaining > 0 && open
-    const { atBoundary } = card
-    this.card = up ? { up, atBoundary, remaining: still ? 0 : card.remaining, still } : NO_CARD
-    if (still && !asked) this.controller?.pause()
-  }
-
-  /** Each second: the countdown stands still while the picture does. */
+  /** Each second. */
   #tick(): void {
-    const { status } = this.snap ?? {}
-    if (!this.card.still && (status === 'playing' || status === 'ended') && this.#nextCard.tick()) this.advance(true)
-    this.#syncCard()
+    this.#episodes.tick()
     // What is kept for a page that is dropped has to follow what plays on unseen.
     if (document.hidden && this.playing) keep(this.#forReload())
   }
