@@ -20,7 +20,7 @@ export interface MusicQuality {
 }
 
 /** What every view of the music shows. The engine and the queue's own functions tell it what happens. */
-class MusicState {
+export class MusicState {
   entries = $state.raw<readonly QueueEntry[]>([])
   currentId = $state('')
   shuffle = $state(false)

@@ -6,7 +6,7 @@ import { refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { syncMusicScope } from '../music.ts'
 import { musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
-import { changeQueue, forgetQueue, loadMusicQueue, queueChanged, refreshMusicQueue, writeQueue } from './queue.ts'
+import { forgetQueue, loadMusicQueue, queueChanged, refreshMusicQueue, serverQueue } from './queue.ts'
 import { queueServer } from './testing.ts'
 
 const reads = (server: ReturnType<typeof queueServer>) => server.calls('GET /music/queue').length
@@ -72,8 +72,8 @@ test('a change that waits in line is not made in the music of the next profile',
   chooseProfile('ada')
   await loadMusicQueue()
   const before = deferred()
-  const first = changeQueue({ send: () => before.promise.then(() => server.queue), take: () => {} })
-  const shuffled = writeQueue({ shuffle: true })
+  const first = serverQueue.change({ send: () => before.promise.then(() => server.queue), take: () => {} })
+  const shuffled = serverQueue.write({ shuffle: true })
   chooseProfile('ben')
   before.resolve()
   await Promise.all([first, shuffled])

@@ -1,12 +1,12 @@
 import { musicState } from '../../music-state.svelte.ts'
-import { changeQueue, readQueue, writeQueue } from '../queue.ts'
+import { serverQueue } from '../queue.ts'
 import type { MusicQueue } from '../records.ts'
 import { takeQueue } from './follow.ts'
 
 /** Changes the queue without disturbing what plays. A change that fails leaves everything as it was. */
 export async function edit(send: (version: number) => Promise<MusicQueue>, sameOrder = false): Promise<void> {
   try {
-    await changeQueue({ send, sameOrder, take: takeQueue })
+    await serverQueue.change({ send, sameOrder, take: takeQueue })
   } catch (error) {
     console.error('music: the queue could not be changed', error)
   }
@@ -15,6 +15,6 @@ export async function edit(send: (version: number) => Promise<MusicQueue>, sameO
 /** The server shuffles, so that every device plays the same order. */
 export async function shuffleQueue(on: boolean): Promise<void> {
   musicState.arranged({ shuffle: on })
-  await writeQueue({ shuffle: on })
-  await edit(readQueue)
+  await serverQueue.write({ shuffle: on })
+  await edit(() => serverQueue.read())
 }

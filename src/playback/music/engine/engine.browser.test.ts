@@ -3,7 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { musicDismissed, musicState } from '../../music-state.svelte.ts'
-import { forgetQueue, loadMusicQueue, queueChanged, writeQueue } from '../queue.ts'
+import { forgetQueue, loadMusicQueue, queueChanged, serverQueue } from '../queue.ts'
 import { queueServer } from '../testing.ts'
 import * as engine from './engine.ts'
 
@@ -81,10 +81,10 @@ test('a change of the queue does not undo a track change that the server has not
 test('a page that goes with its music paused leaves the queue where another device has come to', async () => {
   const server = await playAlbum(['a', 'b'])
   engine.pause()
-  await writeQueue({ repeat: 'off' })
+  await serverQueue.write({ repeat: 'off' })
   server.queue.current_id = idOf('b')
   dispatchEvent(new PageTransitionEvent('pagehide'))
-  await writeQueue({ repeat: 'off' })
+  await serverQueue.write({ repeat: 'off' })
   expect(server.queue.current_id).toBe(idOf('b'))
 })
 
@@ -95,7 +95,7 @@ test('music that has come back paused leaves the queue where another device has 
   await engine.continueQueue({ itemId: 'a', itemIds, sameProfile: true, positionS: 20, paused: true })
   server.queue.current_id = idOf('b')
   dispatchEvent(new PageTransitionEvent('pagehide'))
-  await writeQueue({ repeat: 'off' })
+  await serverQueue.write({ repeat: 'off' })
   expect(server.queue.current_id).toBe(idOf('b'))
 })
 
@@ -109,7 +109,7 @@ test('a page that goes says where its music was paused when the queue has not he
   lost = true
   engine.seek(12)
   engine.pause()
-  await writeQueue({ repeat: 'off' })
+  await serverQueue.write({ repeat: 'off' })
   lost = false
   dispatchEvent(new PageTransitionEvent('pagehide'))
   await vi.waitFor(() => expect(server.queue.position_s).toBeCloseTo(12, 0))
@@ -132,11 +132,11 @@ test('positions that wait for a slow server go as one, and none passes a change'
   let slow: Promise<void> | undefined
   const server = await playAlbum(['a', 'b', 'c'], { before: () => slow })
   engine.pause()
-  await writeQueue({ repeat: 'off' })
+  await serverQueue.write({ repeat: 'off' })
   const answer = deferred()
   slow = answer.promise
   const { length } = server.calls('/music/queue')
-  const write = (position_s: number) => writeQueue({ position_s })
+  const write = (position_s: number) => serverQueue.write({ position_s })
   void write(1)
   await vi.waitFor(() => expect(server.calls('/music/queue')).toHaveLength(length + 1))
   const all = Promise.all([write(2), write(3), write(4), engine.remove(idOf('c')), write(5)])

@@ -1,8 +1,9 @@
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { musicDismissed, musicState, setMusicDismissed } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
-import { acceptQueue, changeQueue, dismissQueue, isOutdated, readQueue, writeQueue } from '../queue.ts'
+import { serverQueue } from '../queue.ts'
 import type { MusicPlayOptions, MusicQueue, QueueContinuation, QueueReplace, QueueSource } from '../records.ts'
+import { isOutdated } from '../server-queue.ts'
 import { edit, shuffleQueue } from './changes.ts'
 import { takeQueue } from './follow.ts'
 import { addLocal, clearLocal, leaveLocal, moveLocal, removeLocal, shuffleLocal } from './local.ts'
@@ -31,7 +32,7 @@ async function replaceQueue(
   const body: QueueReplace = { source, shuffle, ...(startItemId && { start_item_id: startItemId }) }
   let started: Promise<void> | undefined
   try {
-    await changeQueue({
+    await serverQueue.change({
       send(version) {
         signal?.throwIfAborted()
         return musicApi().replace(body, version)
@@ -40,7 +41,7 @@ async function replaceQueue(
         if (!done) return takeQueue(queue)
         // Downloads play on until there is something else to play.
         leaveLocal()
-        acceptQueue(queue)
+        serverQueue.accept(queue)
         const { current } = musicState
         if (!current || signal?.aborted) return halt()
         musicState.offerBar(paused)
@@ -57,7 +58,7 @@ async function replaceQueue(
 async function add(source: QueueSource, where: 'next' | 'end'): Promise<void> {
   if (musicState.local) return addLocal(source, where)
   const send = (version: number) => musicApi().add(source, where, version)
-  if (!(await changeQueue({ send, take: takeQueue }))) throw new Error('the queue was changed elsewhere')
+  if (!(await serverQueue.change({ send, take: takeQueue }))) throw new Error('the queue was changed elsewhere')
 }
 
 export const addNext = (source: QueueSource): Promise<void> => add(source, 'next')
@@ -80,11 +81,11 @@ export async function remove(entryId: string): Promise<void> {
 export async function clear(): Promise<void> {
   if (musicState.local) return clearLocal()
   try {
-    await changeQueue({
+    await serverQueue.change({
       send: (version) => musicApi().clear(version),
       take(queue, done) {
         if (!done) return takeQueue(queue)
-        acceptQueue(queue)
+        serverQueue.accept(queue)
         halt()
       },
     })
@@ -103,7 +104,7 @@ export async function cycleRepeat(): Promise<void> {
   const repeat = before === 'off' ? 'all' : before === 'all' ? 'one' : 'off'
   musicState.arranged({ repeat })
   preloadSoon()
-  await writeQueue({ repeat })
+  await serverQueue.write({ repeat })
 }
 
 /** Closes the music bar: the music ends here, and no device offers to go on with it. */
@@ -112,7 +113,7 @@ export async function dismiss(): Promise<void> {
   if (!entry) return
   const { plan, position: played } = slots.current
   const position = plan ? played : musicState.position
-  if (plan) void writeQueue({ current_id: entry.id, position_s: position })
+  if (plan) void serverQueue.write({ current_id: entry.id, position_s: position })
   setMusicFlag(false)
   halt()
   releaseSession()
@@ -123,16 +124,16 @@ export async function dismiss(): Promise<void> {
   setMusicDismissed(entry.id)
   let queue: MusicQueue | undefined
   try {
-    queue = await dismissQueue(isLatest)
+    queue = await serverQueue.dismiss(isLatest)
   } catch (error) {
     if (!isOutdated(error)) throw error
-    const fresh = await readQueue()
+    const fresh = await serverQueue.read()
     if (!isLatest() || !fresh.resume_here || fresh.current_id !== entry.id) return
     queue = await musicApi().dismiss(fresh.version)
   }
   if (!queue) return
   if (musicDismissed() === entry.id) setMusicDismissed()
-  if (isLatest() && queue.version >= musicState.version) acceptQueue(queue)
+  if (isLatest() && queue.version >= musicState.version) serverQueue.accept(queue)
 }
 
 /** Whether the server's queue is the one that another device sent. */
@@ -154,7 +155,7 @@ export async function continueQueue(sent: QueueContinuation): Promise<void> {
     signal?.addEventListener('abort', () => isStillOurs() && halt())
     return start(...args)
   }
-  const queue = await readQueue().catch((error) => console.error('music: the queue could not be read', error))
+  const queue = await serverQueue.read().catch((error) => console.error('music: the queue could not be read', error))
   if (signal?.aborted) return
   const entry = queue?.entries.find(({ item }) => item.id === itemId)
   if (!queue || !entry || !isSameQueue(queue, sent)) {
@@ -162,9 +163,9 @@ export async function continueQueue(sent: QueueContinuation): Promise<void> {
     return replaceQueue({ type: 'tracks', ids: [...itemIds] }, options, begin, signal)
   }
   leaveLocal()
-  acceptQueue({ ...queue, current_id: entry.id })
+  serverQueue.accept({ ...queue, current_id: entry.id })
   if (entry.id === queue.current_id) queuePlace.known(queue.position_s, entry.id)
-  else void queuePlace.tell(writeQueue({ current_id: entry.id, position_s: positionS }), positionS, entry.id)
+  else void queuePlace.tell(serverQueue.write({ current_id: entry.id, position_s: positionS }), positionS, entry.id)
   if (paused) musicState.offerBar(true)
   await begin(entry, positionS, !paused)
 }

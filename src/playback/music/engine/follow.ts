@@ -1,5 +1,5 @@
 import { musicState } from '../../music-state.svelte.ts'
-import { acceptQueue, onQueueChange, readQueue } from '../queue.ts'
+import { queueWatch, serverQueue } from '../queue.ts'
 import type { MusicQueue, QueueEntry } from '../records.ts'
 import { halt, start } from './player.ts'
 import { preloadSoon } from './preload.ts'
@@ -22,7 +22,7 @@ export function takeQueue(queue: MusicQueue): void {
   if (musicState.local) return
   const { current: before, engaged, position, duration } = musicState
   const stays = engaged && queue.entries.some(({ id }) => id === before?.id)
-  acceptQueue(stays ? { ...queue, current_id: before?.id } : queue)
+  serverQueue.accept(stays ? { ...queue, current_id: before?.id } : queue)
   if (stays) musicState.movedTo(position, duration)
   else queuePlace.known(0, queue.current_id)
   settle(before)
@@ -33,8 +33,7 @@ export function followQueue(queue: MusicQueue): void {
   const { engaged, entries, local } = musicState
   if (local) return
   if (!engaged) {
-    acceptQueue(queue)
-    if (queue.resume_here !== true) musicState.offerBar(false)
+    serverQueue.show(queue)
     return
   }
   const known = new Set(entries.map(({ id }) => id))
@@ -45,11 +44,11 @@ export function followQueue(queue: MusicQueue): void {
   takeQueue(queue)
 }
 
-onQueueChange(followQueue)
+queueWatch.followWith(followQueue)
 
 /** Whoever comes back to the page sees the queue as it is now. */
 document.addEventListener('visibilitychange', async () => {
   if (document.hidden || musicState.playing || !musicState.loaded || musicState.local) return
-  const queue = await readQueue().catch(() => undefined)
+  const queue = await serverQueue.read().catch(() => undefined)
   if (queue && !musicState.playing && queue.version > musicState.version) followQueue(queue)
 })

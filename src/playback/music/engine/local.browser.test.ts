@@ -8,7 +8,7 @@ import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
 import { musicState } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
-import { forgetQueue, writeQueue } from '../queue.ts'
+import { forgetQueue, serverQueue } from '../queue.ts'
 import { queueServer, toneUrl } from '../testing.ts'
 import * as engine from './engine.ts'
 
@@ -89,7 +89,7 @@ test('with the network back the queue becomes the server’s, and what plays goe
   await vi.waitFor(() => expect(server.queue.shuffle).toBe(true))
   // The shuffled order is read last; a write waits its turn behind that.
   await vi.waitFor(() => expect(server.calls('GET /music/queue')).toHaveLength(1))
-  await writeQueue({})
+  await serverQueue.write({})
   expect([playing(), musicState.currentId, server.queue.current_id]).toEqual(['b', 'e3', 'e3'])
   // Only the next track may have been asked for, to load it ahead.
   const started = server.calls('/start').filter(({ call }) => call !== 'POST /playback/c/start')

@@ -8,7 +8,7 @@ import { localCoverRef, localEntry, restoreOrder, shuffleAfter } from '../../loc
 import { musicState } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
 import { mediaSessionTrack } from '../media-session.ts'
-import { acceptQueue, readQueue, writeQueue } from '../queue.ts'
+import { serverQueue } from '../queue.ts'
 import type { MusicPlayOptions, MusicQueue, QueueEntry, QueueSource } from '../records.ts'
 import { shuffleQueue } from './changes.ts'
 import { loadDownloads } from './copies.ts'
@@ -149,10 +149,10 @@ connectivity.onRecovery(() => void viewer.whenSure().then(adopt))
 
 /** A queue that nobody listens to any more must not take the place of what other devices play. */
 async function returnToServer(): Promise<void> {
-  const queue = await readQueue()
+  const queue = await serverQueue.read()
   if (!musicState.local || musicState.engaged) return
   leaveLocal()
-  acceptQueue(queue)
+  serverQueue.accept(queue)
   musicState.offerBar(false)
 }
 
@@ -179,16 +179,16 @@ async function goOnWith(queue: MusicQueue, tracks: QueueEntry[]): Promise<void> 
   const counterpart = queue.entries[tracks.findIndex(({ id }) => id === before?.id)]
   leaveLocal()
   if (!counterpart || counterpart.item.id !== before?.item.id) {
-    acceptQueue(queue)
+    serverQueue.accept(queue)
     return settle(before)
   }
-  acceptQueue({ ...queue, current_id: counterpart.id })
+  serverQueue.accept({ ...queue, current_id: counterpart.id })
   musicState.movedTo(position, duration)
   if (!musicState.held) mediaSessionTrack(counterpart)
   slots.current.entryId = counterpart.id
   const following = neighbour(1, true)
   if (following && following.item.id === slots.next.itemId) slots.next.entryId = following.id
   setMusicFlag(musicState.bar)
-  await writeQueue({ current_id: counterpart.id, position_s: position, ...(playing && { playing }) })
+  await serverQueue.write({ current_id: counterpart.id, position_s: position, ...(playing && { playing }) })
   preloadSoon()
 }

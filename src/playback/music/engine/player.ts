@@ -7,7 +7,7 @@ import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { localTrackPlan } from '../../local-queue.ts'
 import { musicDismissed, musicState, setMusicDismissed } from '../../music-state.svelte.ts'
 import { mediaSessionActions, mediaSessionPosition, mediaSessionState, mediaSessionTrack } from '../media-session.ts'
-import { writeQueue } from '../queue.ts'
+import { serverQueue } from '../queue.ts'
 import type { QueueEntry } from '../records.ts'
 import { openCopy } from './copies.ts'
 import { isCutOff, neighbour } from './order.ts'
@@ -134,7 +134,7 @@ export async function start(entry: QueueEntry, from = 0, play = true): Promise<v
 
 /** Makes an entry the current one, here and on the server. */
 export function goTo(entry: QueueEntry, play: boolean): Promise<void> {
-  void queuePlace.tell(writeQueue({ current_id: entry.id, position_s: 0 }), 0, entry.id)
+  void queuePlace.tell(serverQueue.write({ current_id: entry.id, position_s: 0 }), 0, entry.id)
   return start(entry, 0, play)
 }
 
@@ -220,7 +220,7 @@ function finish(): void {
     current.element.currentTime = 0
   }
   showState('paused')
-  void writeQueue({ position_s: 0 })
+  void serverQueue.write({ position_s: 0 })
 }
 
 function noteDuration(): void {
@@ -412,7 +412,7 @@ export async function stop(): Promise<void> {
   const position = current.plan ? current.position : musicState.position
   const isLatest = newCommand()
   current.element.pause()
-  if (entry) await writeQueue({ current_id: entry.id, position_s: position })
+  if (entry) await serverQueue.write({ current_id: entry.id, position_s: position })
   if (!isLatest()) return
   silence()
   musicState.movedTo(position)

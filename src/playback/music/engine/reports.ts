@@ -1,7 +1,7 @@
 import { musicState } from '../../music-state.svelte.ts'
 import { ToldPlace } from '../../told-place.ts'
 import { musicApi } from '../api.ts'
-import { writeQueue } from '../queue.ts'
+import { serverQueue } from '../queue.ts'
 import { playback } from './plans.ts'
 import { slots } from './slots.ts'
 
@@ -33,7 +33,7 @@ export function report(playing = false): void {
   last = performance.now()
   musicState.movedTo(position)
   sendProgress(!musicState.playing)
-  const heard = writeQueue({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
+  const heard = serverQueue.write({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
   void queuePlace.tell(heard, position, entryId)
 }
 
