@@ -78,7 +78,7 @@ provideFeatures({
   restorePlayback: () => import('./playback/restore.ts'),
   musicHost: () => import('./playback/music/bar/MusicHost.svelte'),
   music: async () => (await import('./playback/music.ts')).music,
-  musicEngine: () => import('./playback/music/engine/engine.ts'),
+  musicEngine: () => import('./playback/music/engine/page.ts'),
   downloadsScreen: () => import('./offline/downloads/Downloads.svelte'),
   offlineShelf: () => import('./library/shelf/Shelf.svelte'),
   offlineManager: async () => (await import('./offline/offline.svelte.ts')).offline,

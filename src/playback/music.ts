@@ -2,27 +2,29 @@ import { reloadHooks } from '#core/app/reload.ts'
 import { scopeKey } from '#core/app/scope.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
+import type { MusicEngine } from './music/engine/engine.ts'
 import { forgetQueue, loadMusicQueue, refreshMusicQueue } from './music/queue.ts'
 import { musicState } from './music-state.svelte.ts'
 import { saveReloadState } from './reload.ts'
 
-type MusicEngine = typeof import('./music/engine/engine.ts')
-
 let engine: Promise<MusicEngine> | undefined
 
 function loadEngine(): Promise<MusicEngine> {
-  engine ??= import('./music/engine/engine.ts').catch((error) => {
-    engine = undefined
-    throw error
-  })
+  engine ??= import('./music/engine/page.ts')
+    .then(({ openEngine }) => openEngine())
+    .catch((error) => {
+      engine = undefined
+      throw error
+    })
   return engine
 }
 
 const command =
   <Name extends keyof MusicEngine>(name: Name) =>
   async (...args: Parameters<MusicEngine[Name]>): Promise<void> => {
-    const run = (await loadEngine())[name] as (...args: unknown[]) => unknown
-    await run(...args)
+    const player = await loadEngine()
+    const run = player[name] as (...args: unknown[]) => unknown
+    await run.apply(player, args)
   }
 
 /** What the application may ask of the music player, which is loaded with the first command. */
@@ -56,7 +58,7 @@ export const warmMusic = (): void => void loadEngine().catch(() => {})
 /** Music waits while a video plays. Settles once the system's media controls are free for it. */
 export function holdMusic(on: boolean): Promise<void> | undefined {
   musicState.hold(on)
-  return engine?.then(({ hold }) => hold(on)).catch(console.error)
+  return engine?.then((player) => player.hold(on)).catch(console.error)
 }
 
 let scope: string | undefined
@@ -71,7 +73,7 @@ export function syncMusicScope(wanted: boolean): void {
 
 function resetMusic(): void {
   forgetQueue()
-  void engine?.then(({ reset }) => reset())
+  void engine?.then((player) => player.reset())
   setMusicFlag(false)
   musicState.reset()
 }

@@ -17,6 +17,8 @@ import Browse from './Browse.svelte'
 
 await i18n.ready()
 await i18n.ensure('browse')
+// The page's music player comes with the first command, and stays.
+await music.setVolume(1)
 
 const track = (id: string, track_number: number): LibraryItem => ({
   id,

@@ -19,6 +19,8 @@ vi.mock('#playback/HandoffSheet.svelte', () => ({ default: sheet }))
 
 await i18n.ready()
 await i18n.ensure('browse', 'social', 'discover')
+// The page's music player comes with the first command, and stays.
+await music.setVolume(1)
 
 let serial = 0
 /** Marks outlive a menu, so every test has a title of its own. */

@@ -8,6 +8,9 @@ import { music } from '../music.ts'
 import { musicState } from '../music-state.svelte.ts'
 import { host } from './host.svelte.ts'
 
+// The page's music player comes with the first command, and stays.
+await music.setVolume(1)
+
 afterEach(() => host.close())
 
 test.each(['https://elsewhere.invalid/film.mp4', '//elsewhere.invalid/film.mp4', '@elsewhere.invalid/film.mp4'])(

@@ -1,11 +1,17 @@
-import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
-import { musicDismissed, musicState } from '../../music-state.svelte.ts'
-import { forgetQueue, loadMusicQueue, queueChanged, serverQueue } from '../queue.ts'
+import { musicDismissed } from '../../music-state.svelte.ts'
 import { queueServer } from '../testing.ts'
-import * as engine from './engine.ts'
+import { newPlayer } from './testing.ts'
+
+type Player = ReturnType<typeof newPlayer>
+let player: Player
+let engine: Player['engine']
+let queue: Player['queue']
+let watch: Player['watch']
+let musicState: Player['state']
 
 const album = { type: 'album', id: 'x' } as const
 const playing = () => musicState.current?.item.id
@@ -16,11 +22,13 @@ const idOf = (track: string) => musicState.entries.find(({ item }) => item.id ==
 // Sound needs somebody who has pressed something.
 beforeAll(() => userEvent.click(document.body))
 
+beforeEach(() => {
+  player = newPlayer()
+  ;({ engine, queue, watch, state: musicState } = player)
+})
+
 afterEach(() => {
-  engine.reset()
-  forgetQueue()
-  const fresh = { entries: [], currentId: '', version: 0, loaded: false, conflict: false, error: undefined }
-  Object.assign(musicState, { ...fresh, repeat: 'off', shuffle: false })
+  player.close()
   localStorage.clear()
 })
 
@@ -81,10 +89,10 @@ test('a change of the queue does not undo a track change that the server has not
 test('a page that goes with its music paused leaves the queue where another device has come to', async () => {
   const server = await playAlbum(['a', 'b'])
   engine.pause()
-  await serverQueue.write({ repeat: 'off' })
+  await queue.write({ repeat: 'off' })
   server.queue.current_id = idOf('b')
   dispatchEvent(new PageTransitionEvent('pagehide'))
-  await serverQueue.write({ repeat: 'off' })
+  await queue.write({ repeat: 'off' })
   expect(server.queue.current_id).toBe(idOf('b'))
 })
 
@@ -95,7 +103,7 @@ test('music that has come back paused leaves the queue where another device has 
   await engine.continueQueue({ itemId: 'a', itemIds, sameProfile: true, positionS: 20, paused: true })
   server.queue.current_id = idOf('b')
   dispatchEvent(new PageTransitionEvent('pagehide'))
-  await serverQueue.write({ repeat: 'off' })
+  await queue.write({ repeat: 'off' })
   expect(server.queue.current_id).toBe(idOf('b'))
 })
 
@@ -109,7 +117,7 @@ test('a page that goes says where its music was paused when the queue has not he
   lost = true
   engine.seek(12)
   engine.pause()
-  await serverQueue.write({ repeat: 'off' })
+  await queue.write({ repeat: 'off' })
   lost = false
   dispatchEvent(new PageTransitionEvent('pagehide'))
   await vi.waitFor(() => expect(server.queue.position_s).toBeCloseTo(12, 0))
@@ -132,11 +140,11 @@ test('positions that wait for a slow server go as one, and none passes a change'
   let slow: Promise<void> | undefined
   const server = await playAlbum(['a', 'b', 'c'], { before: () => slow })
   engine.pause()
-  await serverQueue.write({ repeat: 'off' })
+  await queue.write({ repeat: 'off' })
   const answer = deferred()
   slow = answer.promise
   const { length } = server.calls('/music/queue')
-  const write = (position_s: number) => serverQueue.write({ position_s })
+  const write = (position_s: number) => queue.write({ position_s })
   void write(1)
   await vi.waitFor(() => expect(server.calls('/music/queue')).toHaveLength(length + 1))
   const all = Promise.all([write(2), write(3), write(4), engine.remove(idOf('c')), write(5)])
@@ -302,20 +310,20 @@ test('closing the bar tells the server once everything before it is written', as
 test('music gives way to a queue that another device plays instead, but not to one that only changed', async () => {
   const server = await playAlbum(['a', 'b'])
   server.queue.entries = server.queue.entries.slice(0, 1)
-  queueChanged(server.answer().version)
+  watch.changed(server.answer().version)
   await vi.waitFor(() => expect(order()).toBe('a'))
   expect(musicState.playing).toBe(true)
 
   server.queue.entries = [{ id: 'new', item: { id: 'z', kind: 'track', name: 'Z' } }]
   server.queue.current_id = 'new'
-  queueChanged(server.answer().version)
+  watch.changed(server.answer().version)
   await vi.waitFor(() => expect(order()).toBe('z'))
   expect([musicState.playing, musicState.engaged, musicState.bar]).toEqual([false, false, false])
 })
 
 test('another device’s queue goes on here as it is, or takes the place of the one here', async () => {
   const server = queueServer(['a', 'b', 'c'])
-  await loadMusicQueue()
+  await watch.load()
   const sent = { sameProfile: true, positionS: 12, paused: true }
   await engine.continueQueue({ ...sent, itemId: 'c', itemIds: ['b', 'c'] })
   expect([playing(), musicState.position, musicState.bar, musicState.playing]).toEqual(['c', 12, true, false])

@@ -1,178 +1,309 @@
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
-import { musicDismissed, musicState, setMusicDismissed } from '../../music-state.svelte.ts'
+import type { DownloadRecord } from '#offline/records.ts'
+import type { PlaybackApi } from '../../engine/plan.ts'
+import { type MusicState, musicDismissed, setMusicDismissed } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
-import { serverQueue } from '../queue.ts'
-import type { MusicPlayOptions, MusicQueue, QueueContinuation, QueueReplace, QueueSource } from '../records.ts'
-import { isOutdated } from '../server-queue.ts'
-import { edit, shuffleQueue } from './changes.ts'
-import { takeQueue } from './follow.ts'
-import { addLocal, clearLocal, leaveLocal, moveLocal, removeLocal, shuffleLocal } from './local.ts'
-import { halt, releaseSession, start, takeOver } from './player.ts'
-import { preloadSoon } from './preload.ts'
-import { queuePlace } from './reports.ts'
-import { noCommandSince, slots } from './slots.ts'
+import type { QueueWatch } from '../queue-watch.ts'
+import type { MusicPlayOptions, MusicQueue, QueueContinuation, QueueSource } from '../records.ts'
+import { isOutdated, type ServerQueue } from '../server-queue.ts'
+import { type Arrangement, QueueChanges } from './changes.ts'
+import { Commands } from './commands.ts'
+import { MediaControls } from './controls.ts'
+import { Follower } from './follow.ts'
+import { LocalQueue } from './local.ts'
+import { neighbour } from './order.ts'
+import { Plans } from './plans.ts'
+import { Player } from './player.ts'
+import { Preload } from './preload.ts'
+import { Replacement } from './replacement.ts'
+import { Reports } from './reports.ts'
+import { Slots } from './slots.ts'
+import { Stalls } from './stalls.ts'
+import { SoundLock } from './unlock.ts'
 
-/* The commands of the music player. */
+/** Whoever goes back later than this hears the track again. */
+const RESTART_S = 3
 
-export { playDownloaded } from './local.ts'
-export { hold, jumpTo, next, pause, previous, resume, seek, setVolume, stop, toggle } from './player.ts'
-
-export async function play(source: QueueSource, options: MusicPlayOptions = {}): Promise<void> {
-  takeOver()
-  await replaceQueue(source, options, start)
+/** What the music player needs of the page it plays in. */
+export interface MusicEnv {
+  /** What every view shows of it. */
+  state: Readonly<MusicState>
+  queue: ServerQueue
+  /** Tells what other devices do to the queue. */
+  watch: QueueWatch
+  api: PlaybackApi
+  /** The same for what is not urgent: a failure there does not count as a lost server. */
+  quietApi: PlaybackApi
 }
 
-async function replaceQueue(
-  source: QueueSource,
-  options: MusicPlayOptions,
-  begin: typeof start,
-  signal?: AbortSignal,
-): Promise<void> {
-  const { shuffle = false, startItemId, startS = 0, paused = false } = options
-  const body: QueueReplace = { source, shuffle, ...(startItemId && { start_item_id: startItemId }) }
-  let started: Promise<void> | undefined
-  try {
-    await serverQueue.change({
-      send(version) {
-        signal?.throwIfAborted()
-        return musicApi().replace(body, version)
-      },
-      take(queue, done) {
-        if (!done) return takeQueue(queue)
-        // Downloads play on until there is something else to play.
-        leaveLocal()
-        serverQueue.accept(queue)
-        const { current } = musicState
-        if (!current || signal?.aborted) return halt()
-        musicState.offerBar(paused)
-        started = begin(current, startS, !paused)
-      },
+/**
+ * The music player. It carries out the commands, and leaves the rest to its parts, of which each knows only those that
+ * stand before it here:
+ *
+ * - `commands.ts` tells which command is the latest, so that older work gives way;
+ * - `plans.ts` asks the server how to play a track, `unlock.ts` the browser whether it may sound;
+ * - `slots.ts` has the two elements: one plays, one holds the next track (`slot.ts`);
+ * - `reports.ts` tells the server where the music is;
+ * - `preload.ts` gets the next track ready, `stalls.ts` lowers the bit rate of the current one;
+ * - `controls.ts` has the operating system's media controls;
+ * - `player.ts` plays one entry after another, `recovery.ts` decides what follows when one does not play;
+ * - `follow.ts` decides what a changed queue means for what plays, `changes.ts` arranges the server's queue;
+ * - `local.ts` has a queue of downloads, which `adoption.ts` hands over to the server;
+ * - `replacement.ts` puts other music in the place of all that.
+ */
+export class MusicEngine {
+  #env: MusicEnv
+  #commands = new Commands()
+  #slots: Slots
+  #reports: Reports
+  #preload: Preload
+  #controls: MediaControls
+  #player: Player
+  #follower: Follower
+  #changes: QueueChanges
+  #local: LocalQueue
+  #replacement: Replacement
+
+  constructor(env: MusicEnv) {
+    const { state, queue, api } = env
+    const commands = this.#commands
+    const plans = new Plans(api, env.quietApi)
+    const lock = new SoundLock()
+    const slots = new Slots(state, { plans, lock })
+    const reports = new Reports({ state, queue, slots, api })
+    const preload = new Preload({ state, slots, plans })
+    const stalls = new Stalls({ state, slots, plans, commands })
+    const controls = new MediaControls(state, {
+      play: () => void this.resume(),
+      pause: () => this.pause(),
+      previous: () => this.previous(),
+      next: () => this.next(),
+      stop: () => this.pause(),
+      seekTo: (seconds) => this.seek(seconds),
+      seekBy: (seconds) => this.seek(slots.current.position + seconds),
     })
-  } catch (error) {
-    if (!signal?.aborted) console.error('music: the source could not be played', error)
-  }
-  await started
-}
-
-/** Rejects when nothing was added, so that nobody is told otherwise. */
-async function add(source: QueueSource, where: 'next' | 'end'): Promise<void> {
-  if (musicState.local) return addLocal(source, where)
-  const send = (version: number) => musicApi().add(source, where, version)
-  if (!(await serverQueue.change({ send, take: takeQueue }))) throw new Error('the queue was changed elsewhere')
-}
-
-export const addNext = (source: QueueSource): Promise<void> => add(source, 'next')
-export const addToEnd = (source: QueueSource): Promise<void> => add(source, 'end')
-
-export async function move(entryId: string, to: number): Promise<void> {
-  if (musicState.local) return moveLocal(entryId, to)
-  const place = () => musicState.entries.findIndex(({ id }) => id === entryId)
-  // Moves that wait for one another add up: two steps down are two, however fast they were asked for.
-  const by = to - place()
-  const target = () => Math.min(Math.max(0, place() + by), musicState.entries.length - 1)
-  await edit((version) => musicApi().move(entryId, target(), version), true)
-}
-
-export async function remove(entryId: string): Promise<void> {
-  if (musicState.local) return removeLocal(entryId)
-  await edit((version) => musicApi().remove(entryId, version), true)
-}
-
-export async function clear(): Promise<void> {
-  if (musicState.local) return clearLocal()
-  try {
-    await serverQueue.change({
-      send: (version) => musicApi().clear(version),
-      take(queue, done) {
-        if (!done) return takeQueue(queue)
-        serverQueue.accept(queue)
-        halt()
-      },
+    const player = new Player({
+      state,
+      queue,
+      commands,
+      plans,
+      lock,
+      slots,
+      reports,
+      preload,
+      stalls,
+      controls,
     })
-  } catch (error) {
-    console.error('music: the queue could not be cleared', error)
+    const follower = new Follower({ state, queue, player, preload, reports })
+    const changes = new QueueChanges({ state, queue, player, follower })
+    const local = new LocalQueue({ state, queue, slots, preload, controls, player, follower, changes })
+
+    this.#env = env
+    this.#slots = slots
+    this.#reports = reports
+    this.#preload = preload
+    this.#controls = controls
+    this.#player = player
+    this.#follower = follower
+    this.#changes = changes
+    this.#local = local
+    this.#replacement = new Replacement({ state, queue, player, reports, follower, local })
   }
-}
 
-export async function setShuffle(on: boolean): Promise<void> {
-  if (musicState.local) shuffleLocal(on)
-  else await shuffleQueue(on)
-}
-
-export async function cycleRepeat(): Promise<void> {
-  const { repeat: before } = musicState
-  const repeat = before === 'off' ? 'all' : before === 'all' ? 'one' : 'off'
-  musicState.arranged({ repeat })
-  preloadSoon()
-  await serverQueue.write({ repeat })
-}
-
-/** Closes the music bar: the music ends here, and no device offers to go on with it. */
-export async function dismiss(): Promise<void> {
-  const { current: entry, local } = musicState
-  if (!entry) return
-  const { plan, position: played } = slots.current
-  const position = plan ? played : musicState.position
-  if (plan) void serverQueue.write({ current_id: entry.id, position_s: position })
-  setMusicFlag(false)
-  halt()
-  releaseSession()
-  musicState.closed(position)
-  if (local) return
-
-  const isLatest = noCommandSince()
-  setMusicDismissed(entry.id)
-  let queue: MusicQueue | undefined
-  try {
-    queue = await serverQueue.dismiss(isLatest)
-  } catch (error) {
-    if (!isOutdated(error)) throw error
-    const fresh = await serverQueue.read()
-    if (!isLatest() || !fresh.resume_here || fresh.current_id !== entry.id) return
-    queue = await musicApi().dismiss(fresh.version)
+  /** Takes its place in the page, and begins to listen; answers how to stop. */
+  init(): () => void {
+    const stops = [
+      this.#player.listen(),
+      this.#reports.listen(),
+      this.#follower.listen(this.#env.watch),
+      this.#local.listen(),
+    ]
+    return () => {
+      this.reset()
+      for (const stop of stops) stop()
+    }
   }
-  if (!queue) return
-  if (musicDismissed() === entry.id) setMusicDismissed()
-  if (isLatest() && queue.version >= musicState.version) serverQueue.accept(queue)
-}
 
-/** Whether the server's queue is the one that another device sent. */
-function isSameQueue({ entries, version }: MusicQueue, sent: QueueContinuation): boolean {
-  const ids = entries.map(({ item }) => item.id)
-  const { itemIds } = sent
-  if (!sent.sameProfile) return ids.join() === itemIds.join()
-  if (sent.version) return version >= sent.version && itemIds.every((id) => ids.includes(id))
-  // A long queue is sent as the stretch around the current track.
-  return ids.some((_, from) => itemIds.every((id, i) => ids[from + i] === id))
-}
+  // What plays
 
-/** Goes on with what another device played. */
-export async function continueQueue(sent: QueueContinuation): Promise<void> {
-  const { itemId, itemIds, positionS, paused, signal } = sent
-  if (signal?.aborted) return
-  const isStillOurs = takeOver()
-  const begin: typeof start = (...args) => {
-    signal?.addEventListener('abort', () => isStillOurs() && halt())
-    return start(...args)
+  play(source: QueueSource, options?: MusicPlayOptions): Promise<void> {
+    return this.#replacement.play(source, options)
   }
-  const queue = await serverQueue.read().catch((error) => console.error('music: the queue could not be read', error))
-  if (signal?.aborted) return
-  const entry = queue?.entries.find(({ item }) => item.id === itemId)
-  if (!queue || !entry || !isSameQueue(queue, sent)) {
-    const options = { startItemId: itemId, startS: positionS, paused }
-    return replaceQueue({ type: 'tracks', ids: [...itemIds] }, options, begin, signal)
-  }
-  leaveLocal()
-  serverQueue.accept({ ...queue, current_id: entry.id })
-  if (entry.id === queue.current_id) queuePlace.known(queue.position_s, entry.id)
-  else void queuePlace.tell(serverQueue.write({ current_id: entry.id, position_s: positionS }), positionS, entry.id)
-  if (paused) musicState.offerBar(true)
-  await begin(entry, positionS, !paused)
-}
 
-/** The music belonged to somebody else. */
-export function reset(): void {
-  leaveLocal()
-  halt()
-  releaseSession()
+  playDownloaded(records: readonly DownloadRecord[], options?: MusicPlayOptions): Promise<void> {
+    return this.#local.play(records, options)
+  }
+
+  continueQueue(sent: QueueContinuation): Promise<void> {
+    return this.#replacement.continueQueue(sent)
+  }
+
+  async jumpTo(entryId: string): Promise<void> {
+    const entry = this.#env.state.entries.find(({ id }) => id === entryId)
+    if (!entry) return
+    this.#player.takeOver()
+    await this.#player.goTo(entry, true)
+  }
+
+  next(): void {
+    const { state } = this.#env
+    const entry = neighbour(state, 1)
+    if (entry) void this.#player.goTo(entry, state.wanted)
+    else this.#player.finish()
+  }
+
+  previous(): void {
+    const { state } = this.#env
+    const entry = this.#slots.current.position > RESTART_S ? undefined : neighbour(state, -1)
+    if (entry) void this.#player.goTo(entry, state.wanted)
+    else this.seek(0)
+  }
+
+  // How it plays
+
+  async toggle(): Promise<void> {
+    if (this.#env.state.playing) this.pause()
+    else await this.resume()
+  }
+
+  async resume(): Promise<void> {
+    this.#player.takeOver()
+    const { state } = this.#env
+    const entry = state.current
+    if (!entry) return
+    const { entryId, plan, element } = this.#slots.current
+    if (entryId !== entry.id || !plan || element.error) return this.#player.start(entry, state.position)
+    state.resumed()
+    await this.#player.sound(this.#commands.begin())
+  }
+
+  pause(): void {
+    this.#commands.begin()
+    this.#env.state.halted()
+    this.#slots.current.element.pause()
+    this.#controls.show('paused')
+    this.#reports.send()
+  }
+
+  seek(seconds: number): void {
+    const target = Number.isFinite(seconds) ? Math.max(0, seconds) : 0
+    const { state } = this.#env
+    const { current } = this.#slots
+    const entry = state.current
+    state.movedTo(target)
+    if (!entry || !current.plan) return
+    if (current.converted && !current.buffered(target)) {
+      void this.#player.start(entry, target, state.wanted)
+      return
+    }
+    current.element.currentTime = target - current.offset
+    this.#reports.send()
+  }
+
+  setVolume(volume: number, muted?: boolean): void {
+    this.#env.state.setVolume(volume, muted)
+    this.#slots.followVolume()
+  }
+
+  async cycleRepeat(): Promise<void> {
+    const { state, queue } = this.#env
+    const { repeat: before } = state
+    const repeat = before === 'off' ? 'all' : before === 'all' ? 'one' : 'off'
+    state.arranged({ repeat })
+    this.#preload.soon()
+    await queue.write({ repeat })
+  }
+
+  // The queue
+
+  get #queue(): Arrangement {
+    return this.#env.state.local ? this.#local : this.#changes
+  }
+
+  addNext(source: QueueSource): Promise<void> {
+    return this.#queue.add(source, 'next')
+  }
+  addToEnd(source: QueueSource): Promise<void> {
+    return this.#queue.add(source, 'end')
+  }
+  move(entryId: string, to: number): Promise<void> {
+    return this.#queue.move(entryId, to)
+  }
+  remove(entryId: string): Promise<void> {
+    return this.#queue.remove(entryId)
+  }
+  clear(): Promise<void> {
+    return this.#queue.clear()
+  }
+  setShuffle(on: boolean): Promise<void> {
+    return this.#queue.shuffle(on)
+  }
+
+  // Giving way
+
+  /** Music waits for a video, and does not go on by itself afterwards. */
+  hold(on: boolean): void {
+    const { state } = this.#env
+    // A later request may have come while this one waited for the player.
+    if (on !== state.held) return
+    if (on) {
+      this.pause()
+      this.#controls.giveAway()
+    } else if (state.bar) {
+      this.#controls.take(state.current)
+      this.#controls.show('paused')
+    }
+  }
+
+  /** Playback moved elsewhere; it can go on here from the same place. */
+  async stop(): Promise<void> {
+    const { state, queue } = this.#env
+    const { current } = this.#slots
+    const entry = state.current
+    const position = current.plan ? current.position : state.position
+    const isLatest = this.#commands.begin()
+    current.element.pause()
+    if (entry) await queue.write({ current_id: entry.id, position_s: position })
+    if (!isLatest()) return
+    this.#player.silence()
+    state.movedTo(position)
+    this.#controls.show('paused')
+  }
+
+  /** Closes the music bar: the music ends here, and no device offers to go on with it. */
+  async dismiss(): Promise<void> {
+    const { state, queue } = this.#env
+    const { current: entry, local } = state
+    if (!entry) return
+    const { plan, position: played } = this.#slots.current
+    const position = plan ? played : state.position
+    if (plan) void queue.write({ current_id: entry.id, position_s: position })
+    setMusicFlag(false)
+    this.#player.halt()
+    this.#controls.release()
+    state.closed(position)
+    if (local) return
+
+    const isLatest = this.#commands.noneSince()
+    setMusicDismissed(entry.id)
+    let answer: MusicQueue | undefined
+    try {
+      answer = await queue.dismiss(isLatest)
+    } catch (error) {
+      if (!isOutdated(error)) throw error
+      const fresh = await queue.read()
+      if (!isLatest() || !fresh.resume_here || fresh.current_id !== entry.id) return
+      answer = await musicApi().dismiss(fresh.version)
+    }
+    if (!answer) return
+    if (musicDismissed() === entry.id) setMusicDismissed()
+    if (isLatest() && answer.version >= state.version) queue.accept(answer)
+  }
+
+  /** The music belonged to somebody else. */
+  reset(): void {
+    this.#local.leave()
+    this.#player.halt()
+    this.#controls.release()
+  }
 }

@@ -6,11 +6,15 @@ import { refusal } from '#core/testing/api.ts'
 import { watchAs } from '#core/testing/viewer.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
-import { musicState } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
-import { forgetQueue, serverQueue } from '../queue.ts'
 import { queueServer, toneUrl } from '../testing.ts'
-import * as engine from './engine.ts'
+import { newPlayer } from './testing.ts'
+
+type Player = ReturnType<typeof newPlayer>
+let player: Player
+let engine: Player['engine']
+let queue: Player['queue']
+let musicState: Player['state']
 
 const album = { id: 'x', name: 'X' }
 const downloads = ['a', 'b', 'c', 'd'].map((itemId, i) =>
@@ -34,6 +38,8 @@ let released: string[]
 beforeAll(() => userEvent.click(document.body))
 
 beforeEach(() => {
+  player = newPlayer()
+  ;({ engine, queue, state: musicState } = player)
   released = []
   watchAs()
   vi.spyOn(offline, 'ready', 'get').mockReturnValue(downloads)
@@ -47,10 +53,8 @@ beforeEach(() => {
 
 afterEach(() => {
   // In this order, or the queue is still being handed to the server when the next test begins.
-  engine.reset()
+  player.close()
   network(true)
-  forgetQueue()
-  Object.assign(musicState, { entries: [], currentId: '', version: 0, loaded: false, shuffle: false })
   localStorage.clear()
 })
 
@@ -89,7 +93,7 @@ test('with the network back the queue becomes the server’s, and what plays goe
   await vi.waitFor(() => expect(server.queue.shuffle).toBe(true))
   // The shuffled order is read last; a write waits its turn behind that.
   await vi.waitFor(() => expect(server.calls('GET /music/queue')).toHaveLength(1))
-  await serverQueue.write({})
+  await queue.write({})
   expect([playing(), musicState.currentId, server.queue.current_id]).toEqual(['b', 'e3', 'e3'])
   // Only the next track may have been asked for, to load it ahead.
   const started = server.calls('/start').filter(({ call }) => call !== 'POST /playback/c/start')

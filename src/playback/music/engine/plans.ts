@@ -1,9 +1,8 @@
-import { ApiError, createPageClient } from '#core/api/client.ts'
+import { ApiError } from '#core/api/client.ts'
 import { browserMediaProbe } from '#core/media/browser-probe.ts'
 import { probeMediaCaps } from '#core/media/capabilities.ts'
 import type { MediaCaps } from '#core/media/records.ts'
 import { sleep } from '#core/plain/sleep.ts'
-import { playbackApi } from '../../api.ts'
 import { type PlaybackApi, startRequest } from '../../engine/plan.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import { musicBandwidth } from './bandwidth.ts'
@@ -11,30 +10,6 @@ import { musicBandwidth } from './bandwidth.ts'
 const BUSY_REPEATS = 3
 const BUSY_WAIT_S = 2
 const BUSY_MAX_WAIT_S = 10
-
-let current: PlaybackApi | undefined
-let background: PlaybackApi | undefined
-
-/** The sessions of what plays. */
-export const playback = (): PlaybackApi => {
-  current ??= playbackApi()
-  return current
-}
-
-/** Plans for later: their failures must not count as a lost server. */
-const quietly = (): PlaybackApi => {
-  background ??= playbackApi(createPageClient(false))
-  return background
-}
-
-let caps: Promise<MediaCaps> | undefined
-
-function deviceCaps(): Promise<MediaCaps> {
-  const { canPlay } = browserMediaProbe(new Audio())
-  // The picture does not matter, but the record has one.
-  caps ??= probeMediaCaps({ canPlay, screenPixels: () => ({ long: 1920, short: 1080 }) })
-  return caps
-}
 
 export interface PlanOptions {
   from?: number
@@ -48,30 +23,51 @@ export interface PlanOptions {
 
 const wait = (seconds: number) => sleep(seconds * 1000)
 
-/** Asks the server how to play a track. A server that is asked too often says when to come back. */
-export async function planTrack(itemId: string, options: PlanOptions): Promise<PlaybackPlan> {
-  const { from = 0, bandwidth, ahead = false, cancelled } = options
-  const request = startRequest({
-    caps: await deviceCaps(),
-    choice: {},
-    bandwidthBps: bandwidth ?? musicBandwidth(),
-    forceTranscode: bandwidth !== undefined,
-    startS: from > 0 ? from : undefined,
-  })
-  for (let repeats = 0; ; repeats++) {
-    try {
-      return await (ahead ? quietly() : playback()).start(itemId, request)
-    } catch (error) {
-      if (!(error instanceof ApiError) || error.status !== 429 || repeats === BUSY_REPEATS) throw error
-      const { retry_after_s: after } = error.params
-      await wait(Math.min(typeof after === 'number' ? after : BUSY_WAIT_S, BUSY_MAX_WAIT_S))
-      if (cancelled()) throw error
+/** Asks the server how to play a track. */
+export class Plans {
+  #api: PlaybackApi
+  #quietApi: PlaybackApi
+  #caps: Promise<MediaCaps> | undefined
+
+  /** Plans for later are asked of `quietApi`: their failures must not count as a lost server. */
+  constructor(api: PlaybackApi, quietApi: PlaybackApi) {
+    this.#api = api
+    this.#quietApi = quietApi
+  }
+
+  /** A server that is asked too often says when to come back. */
+  async ask(itemId: string, options: PlanOptions): Promise<PlaybackPlan> {
+    const { from = 0, bandwidth, ahead = false, cancelled } = options
+    const request = startRequest({
+      caps: await this.#deviceCaps(),
+      choice: {},
+      bandwidthBps: bandwidth ?? musicBandwidth(),
+      forceTranscode: bandwidth !== undefined,
+      startS: from > 0 ? from : undefined,
+    })
+    for (let repeats = 0; ; repeats++) {
+      try {
+        return await (ahead ? this.#quietApi : this.#api).start(itemId, request)
+      } catch (error) {
+        if (!(error instanceof ApiError) || error.status !== 429 || repeats === BUSY_REPEATS) throw error
+        const { retry_after_s: after } = error.params
+        await wait(Math.min(typeof after === 'number' ? after : BUSY_WAIT_S, BUSY_MAX_WAIT_S))
+        if (cancelled()) throw error
+      }
     }
   }
-}
 
-/** Closes the session of a plan that is not played, or not any more. */
-export const stopSession = (itemId: string, { session_id }: PlaybackPlan): void =>
-  void playback()
-    .stop(itemId, { session_id })
-    .catch(() => {})
+  /** Closes the session of a plan that is not played, or not any more. */
+  end(itemId: string, { session_id }: PlaybackPlan): void {
+    this.#api.stop(itemId, { session_id }).catch(() => {})
+  }
+
+  #deviceCaps(): Promise<MediaCaps> {
+    this.#caps ??= probeMediaCaps({
+      canPlay: browserMediaProbe(new Audio()).canPlay,
+      // The picture does not matter, but the record has one.
+      screenPixels: () => ({ long: 1920, short: 1080 }),
+    })
+    return this.#caps
+  }
+}

@@ -1,13 +1,13 @@
 import { fetchServerMedia } from '#core/media/server-media.ts'
 import { DeadlineError, withDeadline } from '#core/plain/deadline.ts'
 import { localTrackPlan } from '../../local-queue.ts'
-import { musicState } from '../../music-state.svelte.ts'
+import type { MusicState } from '../../music-state.svelte.ts'
 import { sampleMusicBandwidth } from './bandwidth.ts'
 import { openCopy } from './copies.ts'
 import { isCutOff, neighbour } from './order.ts'
-import { planTrack, stopSession } from './plans.ts'
-import type { Slot } from './slot.ts'
-import { measureAhead, slots } from './slots.ts'
+import type { Plans } from './plans.ts'
+import type { MusicSlot } from './slot.ts'
+import type { Slots } from './slots.ts'
 
 const DELAY_MS = 400
 const RETRY_MS = 5000
@@ -18,7 +18,7 @@ const MAX_BYTES = 150 * 1024 * 1024
 const PLAYABLE_MS = 10_000
 
 /** A browser that loads nothing before it plays is not waited for: the file is in memory all the same. */
-async function untilPlayable({ element, signal }: Slot): Promise<void> {
+async function untilPlayable({ element, signal }: MusicSlot): Promise<void> {
   const listening = new AbortController()
   const loaded = new Promise<void>((resolve, reject) => {
     if (element.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA) return resolve()
@@ -49,54 +49,70 @@ async function download(address: string, signal: AbortSignal): Promise<Blob | un
   return file
 }
 
-/** Loads a track into its slot, far enough to start at once. Stops when the slot gets something else to hold. */
-async function load(slot: Slot, itemId: string): Promise<void> {
-  const { token, signal } = slot
-  if (musicState.local) {
-    const copy = await openCopy(itemId)
-    if (token !== slot.token) return copy.release()
-    slot.playCopy(copy, localTrackPlan(copy))
-  } else {
-    const plan = await planTrack(itemId, { ahead: true, cancelled: () => signal.aborted })
-    if (token !== slot.token) return stopSession(itemId, plan)
-    slot.openPlan(plan)
-    const file = await download(slot.address, signal)
-    if (token !== slot.token) return
-    if (!file) {
-      slot.stream()
-      slot.ready = true
-      return
-    }
-    slot.hold(file)
+interface Parts {
+  state: Readonly<MusicState>
+  slots: Slots
+  plans: Plans
+}
+
+/** Gets the next track ready while the current one plays. */
+export class Preload {
+  #parts: Parts
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(parts: Parts) {
+    this.#parts = parts
   }
-  await untilPlayable(slot)
-  if (token === slot.token) slot.ready = true
-}
 
-let timer: ReturnType<typeof setTimeout> | undefined
+  /** Once the queue has settled. */
+  soon(delay = DELAY_MS): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.#run(), delay)
+  }
 
-/** Gets the next track ready once the queue has settled. */
-export function preloadSoon(delay = DELAY_MS): void {
-  clearTimeout(timer)
-  timer = setTimeout(preload, delay)
-}
-
-async function preload(): Promise<void> {
-  const { current, next } = slots
-  const entry = neighbour(1, true)
-  if (next.entryId && next.entryId === entry?.id) return
-  next.clear()
-  measureAhead()
-  if (!entry || entry.id === musicState.currentId || isCutOff()) return
-  // The current track comes first; once it can play on, this is asked for again.
-  if (!current.plan || current.element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) return
-  const token = next.begin(entry)
-  try {
-    await load(next, entry.item.id)
-    if (token === next.token) measureAhead()
-  } catch {
-    if (token !== next.token) return
+  async #run(): Promise<void> {
+    const { state, slots } = this.#parts
+    const { current, next } = slots
+    const entry = neighbour(state, 1, true)
+    if (next.entryId && next.entryId === entry?.id) return
     next.clear()
-    preloadSoon(RETRY_MS)
+    slots.measureAhead()
+    if (!entry || entry.id === state.currentId || isCutOff(state)) return
+    // The current track comes first; once it can play on, this is asked for again.
+    if (!current.plan || current.element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) return
+    const token = next.begin(entry)
+    try {
+      await this.#load(next, entry.item.id)
+      if (token === next.token) slots.measureAhead()
+    } catch {
+      if (token !== next.token) return
+      next.clear()
+      this.soon(RETRY_MS)
+    }
+  }
+
+  /** Loads a track into its slot, far enough to start at once. Stops when the slot gets something else to hold. */
+  async #load(slot: MusicSlot, itemId: string): Promise<void> {
+    const { state, plans } = this.#parts
+    const { token, signal } = slot
+    if (state.local) {
+      const copy = await openCopy(itemId)
+      if (token !== slot.token) return copy.release()
+      slot.playCopy(copy, localTrackPlan(copy))
+    } else {
+      const plan = await plans.ask(itemId, { ahead: true, cancelled: () => signal.aborted })
+      if (token !== slot.token) return plans.end(itemId, plan)
+      slot.openPlan(plan)
+      const file = await download(slot.address, signal)
+      if (token !== slot.token) return
+      if (!file) {
+        slot.stream()
+        slot.ready = true
+        return
+      }
+      slot.hold(file)
+    }
+    await untilPlayable(slot)
+    if (token === slot.token) slot.ready = true
   }
 }

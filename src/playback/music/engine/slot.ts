@@ -1,17 +1,23 @@
 import { serverBase } from '#core/app/server.ts'
 import type { LocalPlayback } from '#offline/records.ts'
-import { musicState } from '../../music-state.svelte.ts'
+import type { MusicQuality } from '../../music-state.svelte.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import type { QueueEntry } from '../records.ts'
-import { stopSession } from './plans.ts'
-import { holdsClip } from './unlock.ts'
+import type { Plans } from './plans.ts'
+import { qualityOf } from './quality.ts'
+import type { SoundLock } from './unlock.ts'
 
 /** Paths lie below the server; stored copies bring whole addresses, whatever their scheme. */
 const mediaAddress = (url: string) =>
   /^[a-z][a-z\d+.-]*:/i.test(url) ? url : `${serverBase()}/${url.replace(/^\//, '')}`
 
+export interface SlotParts {
+  plans: Plans
+  lock: SoundLock
+}
+
 /** One of the two places for a track: the one that plays, and the one that is ready to. */
-export class Slot {
+export class MusicSlot {
   readonly element = new Audio()
   entryId = ''
   itemId = ''
@@ -29,16 +35,12 @@ export class Slot {
   #file: string | undefined
   #copy: LocalPlayback | undefined
   #loading: AbortController | undefined
+  #parts: SlotParts
 
-  constructor() {
+  constructor(parts: SlotParts) {
+    this.#parts = parts
     this.element.preload = 'auto'
     this.element.setAttribute('playsinline', '')
-    this.setVolume()
-  }
-
-  setVolume(): void {
-    this.element.volume = musicState.volume
-    this.element.muted = musicState.muted
   }
 
   /** Makes room for a track; answers the token of the work for it. */
@@ -60,9 +62,8 @@ export class Slot {
     return this.plan?.mode === 'audio_transcode' && !this.stored
   }
 
-  /** It plays from a download. */
-  get downloaded(): boolean {
-    return this.#copy !== undefined
+  get quality(): MusicQuality | undefined {
+    return this.plan && qualityOf(this.plan, this.#copy !== undefined)
   }
 
   /** Where the server has the plan's sound. */
@@ -124,7 +125,7 @@ export class Slot {
   }
 
   closeSession(): void {
-    if (this.open && this.plan) stopSession(this.itemId, this.plan)
+    if (this.open && this.plan) this.#parts.plans.end(this.itemId, this.plan)
     this.open = false
   }
 
@@ -132,7 +133,7 @@ export class Slot {
     this.token++
     this.#loading?.abort()
     this.#loading = undefined
-    if (this.element.hasAttribute('src') && !holdsClip(this.element)) {
+    if (this.element.hasAttribute('src') && !this.#parts.lock.holdsClip(this.element)) {
       this.element.pause()
       this.element.removeAttribute('src')
       this.element.load()

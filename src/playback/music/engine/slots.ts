@@ -1,32 +1,51 @@
-import { musicState } from '../../music-state.svelte.ts'
-import { Slot } from './slot.ts'
+import type { MusicState } from '../../music-state.svelte.ts'
+import { MusicSlot, type SlotParts } from './slot.ts'
 
 /** One plays; the other one holds the next track in memory, so that it follows without a gap. */
-export const slots = { current: new Slot(), next: new Slot() }
+export class Slots {
+  current: MusicSlot
+  next: MusicSlot
+  #state: Readonly<MusicState>
 
-export function swapSlots(): void {
-  const { current, next } = slots
-  slots.current = next
-  slots.next = current
-}
+  constructor(state: Readonly<MusicState>, parts: SlotParts) {
+    this.#state = state
+    this.current = new MusicSlot(parts)
+    this.next = new MusicSlot(parts)
+    this.followVolume()
+  }
 
-let generation = 0
+  get elements(): HTMLAudioElement[] {
+    return [this.current.element, this.next.element]
+  }
 
-/** Everything that is asked of the player starts a new command; what is still on its way for an older one gives way. */
-export function newCommand(): () => boolean {
-  const mine = ++generation
-  return isLatestSince(mine)
-}
+  swap(): void {
+    const { current, next } = this
+    this.current = next
+    this.next = current
+  }
 
-const isLatestSince = (mine: number) => () => mine === generation
+  clear(): void {
+    this.current.clear()
+    this.next.clear()
+  }
 
-/** Tells later whether a command came since now. */
-export const noCommandSince = (): (() => boolean) => isLatestSince(generation)
+  followVolume(): void {
+    for (const element of this.elements) {
+      element.volume = this.#state.volume
+      element.muted = this.#state.muted
+    }
+  }
 
-export function measureAhead(): void {
-  const { current, next } = slots
-  const ahead = (current.buffered()?.end ?? 0) - current.element.currentTime
-  const { duration } = next.element
-  const following = next.ready && Number.isFinite(duration) ? duration : 0
-  musicState.loadedAhead(Math.round(Math.max(0, ahead) + following))
+  showQuality(): void {
+    const { quality } = this.current
+    if (quality) this.#state.playsAs(quality)
+  }
+
+  measureAhead(): void {
+    const { current, next } = this
+    const ahead = (current.buffered()?.end ?? 0) - current.element.currentTime
+    const { duration } = next.element
+    const following = next.ready && Number.isFinite(duration) ? duration : 0
+    this.#state.loadedAhead(Math.round(Math.max(0, ahead) + following))
+  }
 }

@@ -1,65 +1,83 @@
 import { probeMediaStatus } from '#core/media/server-media.ts'
 import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
-import { musicState } from '../../music-state.svelte.ts'
+import type { MusicState } from '../../music-state.svelte.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import { musicBandwidth, storeMusicBandwidth } from './bandwidth.ts'
-import { planTrack, stopSession } from './plans.ts'
-import { showQuality } from './quality.ts'
-import { newCommand, slots } from './slots.ts'
+import type { Commands } from './commands.ts'
+import type { Plans } from './plans.ts'
+import type { Slots } from './slots.ts'
 
 const PATIENCE_MS = 3500
 const ASSUMED_BPS = 400_000
 const LOWEST_BPS = 24_000
 
-let stall: { since: number; probe: ReturnType<typeof setTimeout> } | undefined
-/** How often the bit rate was lowered since a track last followed by itself. */
-let lowered = 0
-
-export const forgetLowering = (): void => {
-  lowered = 0
+interface Parts {
+  state: Readonly<MusicState>
+  slots: Slots
+  plans: Plans
+  commands: Commands
 }
 
-/** The current track waits for data. */
-export function beginStall(): void {
-  if (stall) return
-  const { element, token } = slots.current
-  const probe = setTimeout(() => {
-    // Finds out whether the server is lost.
-    if (token === slots.current.token && element.src.startsWith('http')) void probeMediaStatus(element.src)
-  }, DEFAULT_DEADLINE_MS)
-  stall = { since: performance.now(), probe }
-}
+/** Has a track go on in a smaller form when the line does not carry it. */
+export class Stalls {
+  #parts: Parts
+  #stall: { since: number; probe: ReturnType<typeof setTimeout> } | undefined
+  /** How often the bit rate was lowered since a track last followed by itself. */
+  #lowered = 0
 
-export function endStall(): void {
-  clearTimeout(stall?.probe)
-  stall = undefined
-}
-
-export function lowerWhenStalled(now: number): void {
-  if (!stall || now - stall.since < PATIENCE_MS) return
-  endStall()
-  void lowerBitRate()
-}
-
-/** The line does not carry the track: it goes on from here in a smaller form. */
-async function lowerBitRate(): Promise<void> {
-  const slot = slots.current
-  const { itemId, position: from } = slot
-  if (!slot.plan || slot.stored) return
-  lowered++
-  const bandwidth = Math.max(LOWEST_BPS, (musicBandwidth() ?? ASSUMED_BPS) / 2 ** lowered)
-  storeMusicBandwidth(bandwidth)
-  const isLatest = newCommand()
-  let plan: PlaybackPlan
-  try {
-    plan = await planTrack(itemId, { from, bandwidth, cancelled: () => !isLatest() })
-  } catch {
-    return
+  constructor(parts: Parts) {
+    this.#parts = parts
   }
-  if (!isLatest()) return stopSession(itemId, plan)
-  slot.closeSession()
-  slot.openPlan(plan)
-  slot.stream(from)
-  showQuality(slot)
-  if (musicState.playing) slot.element.play().catch(() => {})
+
+  /** The current track waits for data. */
+  begin(): void {
+    if (this.#stall) return
+    const { slots } = this.#parts
+    const { element, token } = slots.current
+    const probe = setTimeout(() => {
+      // Finds out whether the server is lost.
+      if (token === slots.current.token && element.src.startsWith('http')) void probeMediaStatus(element.src)
+    }, DEFAULT_DEADLINE_MS)
+    this.#stall = { since: performance.now(), probe }
+  }
+
+  end(): void {
+    clearTimeout(this.#stall?.probe)
+    this.#stall = undefined
+  }
+
+  /** A track has followed without a gap. */
+  overcome(): void {
+    this.#lowered = 0
+  }
+
+  /** Each second of music. */
+  tick(now: number): void {
+    if (!this.#stall || now - this.#stall.since < PATIENCE_MS) return
+    this.end()
+    void this.#lowerBitRate()
+  }
+
+  async #lowerBitRate(): Promise<void> {
+    const { state, slots, plans, commands } = this.#parts
+    const slot = slots.current
+    const { itemId, position: from } = slot
+    if (!slot.plan || slot.stored) return
+    this.#lowered++
+    const bandwidth = Math.max(LOWEST_BPS, (musicBandwidth() ?? ASSUMED_BPS) / 2 ** this.#lowered)
+    storeMusicBandwidth(bandwidth)
+    const isLatest = commands.begin()
+    let plan: PlaybackPlan
+    try {
+      plan = await plans.ask(itemId, { from, bandwidth, cancelled: () => !isLatest() })
+    } catch {
+      return
+    }
+    if (!isLatest()) return plans.end(itemId, plan)
+    slot.closeSession()
+    slot.openPlan(plan)
+    slot.stream(from)
+    slots.showQuality()
+    if (state.playing) slot.element.play().catch(() => {})
+  }
 }

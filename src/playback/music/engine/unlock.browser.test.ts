@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { unlockSound, untilClipLoaded } from './unlock.ts'
+import { SoundLock } from './unlock.ts'
 
 test('silence that was refused is tried again, and is paused but not unloaded once it plays', async () => {
   await userEvent.click(document.body)
@@ -8,16 +8,17 @@ test('silence that was refused is tried again, and is paused but not unloaded on
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const element = new Audio()
+  const lock = new SoundLock()
   const refused = Promise.reject(new DOMException('no gesture', 'NotAllowedError'))
   const play = vi.spyOn(element, 'play').mockReturnValueOnce(refused)
-  unlockSound([element])
+  lock.open([element])
   await refused.catch(() => {})
 
-  unlockSound([element])
+  lock.open([element])
   expect(play).toHaveBeenCalledTimes(2)
-  await untilClipLoaded()
+  await lock.untilClipLoaded()
   expect([element.paused, element.hasAttribute('src')]).toEqual([true, true])
 
-  unlockSound([element])
+  lock.open([element])
   expect(play).toHaveBeenCalledTimes(2)
 })

@@ -3,11 +3,6 @@ import { withDeadline } from '#core/plain/deadline.ts'
 /** A page that was never shown may load no media at all. */
 const CLIP_MS = 2000
 
-/** Browsers let an element sound by itself only after it has played in answer to a press. */
-let unlocked = false
-let silence: string | undefined
-let loading: Promise<unknown> = Promise.resolve()
-
 /** 25 ms of nothing: one channel, 8 bits, 8000 Hz. */
 function silentClip(): string {
   const samples = 200
@@ -31,29 +26,40 @@ function silentClip(): string {
   return URL.createObjectURL(new Blob([wave], { type: 'audio/wav' }))
 }
 
-/** Plays silence in the idle elements, so that the next track may start without a press. */
-export function unlockSound(elements: HTMLMediaElement[]): void {
-  if (unlocked) return
-  unlocked = true
-  silence ??= silentClip()
-  const clip = silence
-  const idle = elements.filter((element) => !element.hasAttribute('src') || holdsClip(element))
-  const plays = idle.map((element) => {
-    if (!holdsClip(element)) element.src = clip
-    return element.play().then(
-      () => {
-        // The clip stays until its slot is needed: unloaded now, it makes Chromium pause a track that just begins.
-        if (holdsClip(element)) element.pause()
-      },
-      (error: Error) => {
-        if (error.name === 'NotAllowedError') unlocked = false
-      },
-    )
-  })
-  loading = withDeadline(() => Promise.all(plays), CLIP_MS).catch(() => {})
+/** Browsers let an element sound by itself only after it has played in answer to a press. */
+export class SoundLock {
+  #open = false
+  #clip: string | undefined
+  #loading: Promise<unknown> = Promise.resolve()
+
+  /** Plays silence in the idle elements, so that the next track may start without a press. */
+  open(elements: HTMLMediaElement[]): void {
+    if (this.#open) return
+    this.#open = true
+    this.#clip ??= silentClip()
+    const clip = this.#clip
+    const idle = elements.filter((element) => !element.hasAttribute('src') || this.holdsClip(element))
+    const plays = idle.map((element) => {
+      if (!this.holdsClip(element)) element.src = clip
+      return element.play().then(
+        () => {
+          // The clip stays until its slot is needed: unloaded now, it makes Chromium pause a track that just begins.
+          if (this.holdsClip(element)) element.pause()
+        },
+        (error: Error) => {
+          if (error.name === 'NotAllowedError') this.#open = false
+        },
+      )
+    })
+    this.#loading = withDeadline(() => Promise.all(plays), CLIP_MS).catch(() => {})
+  }
+
+  holdsClip(element: HTMLMediaElement): boolean {
+    return element.src === this.#clip
+  }
+
+  /** WebKit on GStreamer can lock up the whole page when the clip is taken away while it loads. */
+  untilClipLoaded(): Promise<unknown> {
+    return this.#loading
+  }
 }
-
-export const holdsClip = (element: HTMLMediaElement): boolean => element.src === silence
-
-/** WebKit on GStreamer can lock up the whole page when the clip is taken away while it loads. */
-export const untilClipLoaded = (): Promise<unknown> => loading
