@@ -1,13 +1,12 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { musicPresence } from '#core/shell/music-presence.svelte.ts'
 import { refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { syncMusicScope } from '../music.ts'
-import { musicDismissed, musicState, setMusicDismissed } from '../music-state.svelte.ts'
-import { forgetQueue, loadMusicQueue, queueChanged, refreshMusicQueue, serverQueue } from './queue.ts'
-import { queueServer } from './testing.ts'
+import { musicDismissed, musicState as pageState, setMusicDismissed } from '../music-state.svelte.ts'
+import { newQueue, queueServer } from './testing.ts'
 
 const reads = (server: ReturnType<typeof queueServer>) => server.calls('GET /music/queue').length
 const chooseProfile = (id: string) =>
@@ -16,9 +15,16 @@ const chooseProfile = (id: string) =>
     max: 5,
   })
 
+type Queue = ReturnType<typeof newQueue>
+let queue: Queue['queue']
+let watch: Queue['watch']
+let musicState: Queue['state']
+
+beforeEach(() => {
+  ;({ queue, watch, state: musicState } = newQueue())
+})
+
 afterEach(() => {
-  forgetQueue()
-  Object.assign(musicState, { entries: [], currentId: '', version: 0, loaded: false, bar: false })
   profileState.clear()
   localStorage.clear()
 })
@@ -26,7 +32,7 @@ afterEach(() => {
 test('the first load offers to go on where the music was', async () => {
   const server = queueServer(['a', 'b'])
   Object.assign(server.queue, { position_s: 30, resume_here: true })
-  await Promise.all([loadMusicQueue(), loadMusicQueue()])
+  await Promise.all([watch.load(), watch.load()])
   expect([musicState.current?.item.id, musicState.position, musicState.bar, musicPresence.on]).toEqual([
     'a',
     30,
@@ -48,32 +54,32 @@ test.each([
   })
   server.queue.resume_here = resume_here
   setMusicDismissed('e1')
-  await loadMusicQueue()
+  await watch.load()
   expect([musicState.bar, musicState.loaded, musicDismissed()]).toEqual([false, true, kept])
 })
 
 test('notices are followed until the queue is as new as they say', async () => {
   const server = queueServer(['a', 'b'])
-  refreshMusicQueue()
-  await loadMusicQueue()
+  watch.refresh()
+  await watch.load()
   expect(reads(server)).toBe(1)
-  queueChanged(server.queue.version)
+  watch.changed(server.queue.version)
   server.queue.entries = server.queue.entries.slice(1)
-  queueChanged(server.answer().version)
+  watch.changed(server.answer().version)
   await vi.waitFor(() => expect(musicState.entries).toHaveLength(1))
   expect(reads(server)).toBe(2)
   // The server does not keep its word.
-  queueChanged(99)
+  watch.changed(99)
   await vi.waitFor(() => expect(reads(server)).toBe(3))
 })
 
 test('a change that waits in line is not made in the music of the next profile', async () => {
   const server = queueServer(['a', 'b'])
   chooseProfile('ada')
-  await loadMusicQueue()
+  await watch.load()
   const before = deferred()
-  const first = serverQueue.change({ send: () => before.promise.then(() => server.queue), take: () => {} })
-  const shuffled = serverQueue.write({ shuffle: true })
+  const first = queue.change({ send: () => before.promise.then(() => server.queue), take: () => {} })
+  const shuffled = queue.write({ shuffle: true })
   chooseProfile('ben')
   before.resolve()
   await Promise.all([first, shuffled])
@@ -84,12 +90,12 @@ test('another profile has other music; the same one under a new name does not', 
   const server = queueServer(['a'])
   chooseProfile('ada')
   syncMusicScope(true)
-  await vi.waitFor(() => expect(musicState.loaded).toBe(true))
+  await vi.waitFor(() => expect(pageState.loaded).toBe(true))
   bumpScope()
   syncMusicScope(false)
-  expect(musicState.entries).toHaveLength(1)
+  expect(pageState.entries).toHaveLength(1)
   await vi.waitFor(() => expect(reads(server)).toBe(2))
   chooseProfile('ben')
   syncMusicScope(false)
-  expect([musicState.entries.length, musicState.loaded, musicPresence.on]).toEqual([0, false, false])
+  expect([pageState.entries.length, pageState.loaded, musicPresence.on]).toEqual([0, false, false])
 })

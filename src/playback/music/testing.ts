@@ -1,7 +1,10 @@
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import type { LibraryItem } from '#library/records.ts'
+import { MusicState } from '../music-state.svelte.ts'
 import type { PlaybackPlan } from '../records.ts'
+import { QueueWatch } from './queue-watch.ts'
 import type { MusicQueue, QueueEntry } from './records.ts'
+import { ServerQueue } from './server-queue.ts'
 
 /** A tone as a file, so that real elements really play. */
 export function toneUrl(seconds: number, hertz = 440): string {
@@ -58,6 +61,13 @@ interface Options {
   start?: (itemId: string, sent: Sent) => Given | Promise<Given>
   /** Called before a change is looked at. */
   before?: (sent: Sent) => unknown
+}
+
+/** The queue as a page has it that knows nothing yet. */
+export function newQueue() {
+  const state: Readonly<MusicState> = new MusicState()
+  const queue = new ServerQueue(state)
+  return { state, queue, watch: new QueueWatch(state, queue) }
 }
 
 /** How long every track is. */

@@ -37,8 +37,8 @@ export interface MusicEnv {
 }
 
 /**
- * The music player. It carries out the commands, and leaves the rest to its parts, of which each knows only those that
- * stand before it here:
+ * The music player. It carries out the commands and leaves the rest to its parts, which know only those of their own
+ * line and of the lines before it:
  *
  * - `commands.ts` tells which command is the latest, so that older work gives way;
  * - `plans.ts` asks the server how to play a track, `unlock.ts` the browser whether it may sound;
@@ -216,27 +216,27 @@ export class MusicEngine {
 
   // The queue
 
-  get #queue(): Arrangement {
+  get #arrangement(): Arrangement {
     return this.#env.state.local ? this.#local : this.#changes
   }
 
   addNext(source: QueueSource): Promise<void> {
-    return this.#queue.add(source, 'next')
+    return this.#arrangement.add(source, 'next')
   }
   addToEnd(source: QueueSource): Promise<void> {
-    return this.#queue.add(source, 'end')
+    return this.#arrangement.add(source, 'end')
   }
   move(entryId: string, to: number): Promise<void> {
-    return this.#queue.move(entryId, to)
+    return this.#arrangement.move(entryId, to)
   }
   remove(entryId: string): Promise<void> {
-    return this.#queue.remove(entryId)
+    return this.#arrangement.remove(entryId)
   }
   clear(): Promise<void> {
-    return this.#queue.clear()
+    return this.#arrangement.clear()
   }
   setShuffle(on: boolean): Promise<void> {
-    return this.#queue.shuffle(on)
+    return this.#arrangement.shuffle(on)
   }
 
   // Giving way

@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { watchAs } from '#core/testing/viewer.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { downloadRecord } from '#offline/testing.ts'
@@ -98,6 +99,18 @@ test('with the network back the queue becomes the server’s, and what plays goe
   // Only the next track may have been asked for, to load it ahead.
   const started = server.calls('/start').filter(({ call }) => call !== 'POST /playback/c/start')
   expect([paused.mock.calls.length, element?.paused, started.length]).toEqual([0, false, 0])
+})
+
+test('what is added while the queue becomes the server’s is added there', async () => {
+  const server = await playOffline()
+  const ready = deferred()
+  vi.spyOn(offline, 'start').mockReturnValue(ready.promise)
+  const added = engine.addToEnd({ type: 'track', id: 'd' })
+  network(true)
+  await vi.waitFor(() => expect(musicState.local).toBe(false))
+  ready.resolve()
+  await added
+  expect([order(), server.queue.entries.length]).toEqual(['abcd', 4])
 })
 
 test('the queue is not given away before the server has said whose page this is', async () => {
