@@ -75,6 +75,16 @@ describe('titles', () => {
     expect([openVideo.itemId, musicState.held]).toEqual(['e3', true])
   })
 
+  it('stops every clock that it has started, or the countdown of the next one would run twice as fast', async () => {
+    const [started, stopped] = [vi.spyOn(window, 'setInterval'), vi.spyOn(window, 'clearInterval')]
+    host.open('e1')
+    await settle()
+    await host.close()
+    const clocks = started.mock.results.map(({ value }) => [value])
+    expect(clocks).not.toEqual([])
+    expect(stopped.mock.calls).toEqual(expect.arrayContaining(clocks))
+  })
+
   it('a title that was closed again is never started', async () => {
     host.open('e1')
     void host.close()
