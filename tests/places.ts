@@ -4,9 +4,6 @@ import { faultsOf } from '../scripts/places/inspect.ts'
 import { tour } from '../scripts/places/place.ts'
 import { openHouse, type Visitor } from '../scripts/visit.ts'
 
-/** Nothing there may move under a finger while it loads, however the answers come. */
-const still = ['admin']
-
 /** One test per feature. Each device has a file of its own, so that they run side by side. */
 export function walkPlaces(visitor: Visitor): void {
   test.for(Object.keys(places))('every place of %s is in order', { timeout: 600_000 }, async (feature) => {
@@ -14,12 +11,11 @@ export function walkPlaces(visitor: Visitor): void {
     onTestFinished(house.close)
     const { goTo } = tour(house, visitor)
     const faults: string[] = []
-    const isStill = still.includes(feature)
     // Answers that come at once leave nothing the time to move.
-    if (isStill) house.control.addFault({ path: '/api/v1/*', delay_ms: 100 })
+    house.control.addFault({ path: '/api/v1/*', method: 'GET', delay_ms: 100 })
     for (const place of places[feature] ?? []) {
       const { page, errors, moves } = await goTo(place)
-      const found = [...errors, ...(isStill ? moves : []), ...(await faultsOf(page))]
+      const found = [...errors, ...moves, ...(await faultsOf(page))]
       faults.push(...found.map((fault) => `${place.name}: ${fault}`))
     }
     expect(faults).toEqual([])

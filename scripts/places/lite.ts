@@ -107,6 +107,8 @@ export const lite: Place[] = [
   {
     name: 'lite-banners',
     at({ house: { control } }) {
+      // The first that fits a request is the one it meets.
+      control.clearFaults()
       control.addFault({ path: '/api/v1/meta', act: 'html' })
       control.addFault({ path: '/api/v1/me/home', act: 'outdated' })
       return at('/home')

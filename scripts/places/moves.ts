@@ -10,22 +10,27 @@ declare global {
   }
 }
 
-/** Has every document of the page note what moves up or down while nobody presses anything. */
+/** Less is a line that has found its letters: those of rarer alphabets come when a name needs them. */
+const LEAST = { across: 24, down: 8 }
+
+/** Has every document of the page note what moves while nobody presses anything. */
 export const watchMoves = (page: Page): Promise<unknown> =>
-  page.addInitScript(() => {
+  page.addInitScript((least) => {
     const moved: string[] = []
     window.movedByItself = moved
-    const screen = () => document.querySelector('main')
     new PerformanceObserver((list) => {
       for (const { sources } of list.getEntries() as LayoutShift[]) {
         for (const { node, previousRect, currentRect } of sources) {
-          const distance = Math.round(currentRect.top - previousRect.top)
-          // A banner above it moves the screen as a whole, which is no fault of the screen.
-          const isPart = screen()?.contains(node) && node?.parentNode !== screen()
-          if (isPart && Math.abs(distance) > 8) moved.push(`${distance} px: ${node?.textContent?.trim().slice(0, 60)}`)
+          const across = Math.round(currentRect.left - previousRect.left)
+          const down = Math.round(currentRect.top - previousRect.top)
+          if (Math.abs(across) <= least.across && Math.abs(down) <= least.down) continue
+          const text =
+            node?.textContent?.trim().slice(0, 60) ||
+            (node instanceof Element ? node.outerHTML.slice(0, 80) : 'gone since')
+          moved.push(`moves by ${across}, ${down} px: ${text}`)
         }
       }
     }).observe({ type: 'layout-shift', buffered: true })
-  })
+  }, LEAST)
 
 export const movesOf = (page: Page): Promise<string[]> => page.evaluate(() => window.movedByItself ?? [])

@@ -33,6 +33,7 @@ async function exported(page: Page) {
 
 const downloads: Place = {
   name: 'downloads',
+  lively: true,
   async at({ ask, house: { control } }) {
     control.setOffline({ prepare_ms: 0 })
     control.holdJobs({ item_id: 'nosferatu', state: 'preparing' })
@@ -73,8 +74,14 @@ export const offline: Place[] = [
     open: (page) => press(page, /^(File downloads|Скачивание файлов)$/),
   },
   downloads,
-  { name: 'exported', at: '/trip', open: exported, after: [downloads] },
-  { name: 'kept', at: '/trip', open: scrollTo(/^(Kept for the road|Держим в дороге)$/), after: [downloads] },
+  { name: 'exported', lively: true, at: '/trip', open: exported, after: [downloads] },
+  {
+    name: 'kept',
+    lively: true,
+    at: '/trip',
+    open: scrollTo(/^(Kept for the road|Держим в дороге)$/),
+    after: [downloads],
+  },
   { name: 'shelf', at: '/home', open: toShelf, after: [downloads] },
   {
     name: 'shelf-album',

@@ -20,6 +20,8 @@ export interface Place {
   shell?: { kind: ShellKind; prepare?: (shell: Shell) => void }
   /** What to press there. It has to work in both languages and on every device. */
   open?: (page: Page) => Promise<unknown>
+  /** Something goes on there that moves it: a film, or a queue at work. */
+  lively?: boolean
   /** Whose traces on the server it needs. */
   after?: Place[]
 }
@@ -69,14 +71,14 @@ export function tour(house: House, visitor: Visitor, kind?: ShellKind) {
   const visited = new Set<string>()
 
   /** Answers the page once it has come to rest, what it threw on the way, and what moved while it loaded. */
-  async function goTo({ name, at, as = ADMIN, shell, open, after = [] }: Place) {
+  async function goTo({ name, at, as = ADMIN, shell, open, lively, after = [] }: Place) {
     for (const earlier of after) if (!visited.has(earlier.name)) await goTo(earlier)
     visited.add(name)
     const page: Page = await (shell ? newPage(as, shell) : pageOf(as))
     const path = typeof at === 'string' ? at : await at({ ask, house })
     await page.goto(path.slice(1))
     await atRest(page)
-    const moves = await movesOf(page)
+    const moves = lively ? [] : await movesOf(page)
     if (open) {
       await open(page)
       await atRest(page)

@@ -55,11 +55,12 @@ export const playback: Place[] = [
       await page.getByRole('tab').last().click()
     },
   },
-  { name: 'player', at: `/play/${FILM}?t=600`, open: pause },
-  { name: 'player-quality', at: `/play/${FILM}?t=600`, open: onPaused('.tools button >> nth=0') },
-  { name: 'player-tracks', at: `/play/${FILM}?t=600`, open: onPaused('[data-hint-anchor=tracks]') },
+  { name: 'player', lively: true, at: `/play/${FILM}?t=600`, open: pause },
+  { name: 'player-quality', lively: true, at: `/play/${FILM}?t=600`, open: onPaused('.tools button >> nth=0') },
+  { name: 'player-tracks', lively: true, at: `/play/${FILM}?t=600`, open: onPaused('[data-hint-anchor=tracks]') },
   {
     name: 'player-next',
+    lively: true,
     at({ house }) {
       house.control.changeTitle({
         item_id: EPISODE,
@@ -77,13 +78,14 @@ export const playback: Place[] = [
   },
   {
     name: 'player-error',
+    lively: true,
     at({ house }) {
       house.control.addFault({ path: `/api/v1/playback/${BUSY}/start`, status: 503, code: 'server_busy' })
       return `/play/${BUSY}`
     },
     open: (page) => page.locator('[role=alert]').waitFor(),
   },
-  { name: 'player-mini', at: `/play/${FILM}?t=600`, open: onPaused('[data-hint-anchor=fold]') },
+  { name: 'player-mini', lively: true, at: `/play/${FILM}?t=600`, open: onPaused('[data-hint-anchor=fold]') },
   {
     name: 'now-playing',
     at: ALBUM,

@@ -28,6 +28,11 @@ class AccessStore {
     return this.#kept.value?.access
   }
 
+  /** A first reading has ended, whatever came of it. */
+  get known(): boolean {
+    return this.#kept.value !== undefined
+  }
+
   /** Never fails; callers meanwhile share one request. */
   load(): Promise<void> {
     if (this.#reading?.isCurrent()) return this.#reading.done

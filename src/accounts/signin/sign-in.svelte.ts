@@ -25,6 +25,8 @@ export class SignInForm {
   landingError = $state.raw<Message>()
   step = $state.raw<SignInStep>()
   passkeysOffered = $state(false)
+  /** It is not known yet whether passkeys can be offered. */
+  passkeysAsked = $state(false)
   passkeyBusy = $state(false)
 
   /** Comes from an invitation that has just made the account. */
@@ -68,7 +70,9 @@ export class SignInForm {
     const offer = () => {
       offered = true
       this.passkeysOffered = true
+      this.passkeysAsked = false
     }
+    this.passkeysAsked = true
     try {
       const { autofillSignIn, beginSignIn } = await import('./passkeys.ts')
       if (!(await PublicKeyCredential.isConditionalMediationAvailable?.())) {
@@ -78,6 +82,7 @@ export class SignInForm {
       const answer = await autofillSignIn(api(), { signal: this.#autofill.signal, onReady: offer })
       if (answer) session.signedIn(answer.account)
     } catch (error) {
+      this.passkeysAsked = false
       if (offered) await this.#passkeyFailed(error)
     }
   }

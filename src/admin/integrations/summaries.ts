@@ -47,12 +47,13 @@ function serviceSummary(connection: IntegrationHealth | undefined): Message {
   return mode === 'bundled' ? sum('bundled', { version }) : sum('existing', { host: hostOf(url), version })
 }
 
-/** The second line of a row. */
+/** The second line of a row; without settings they are still being read. */
 export function rowSummary(
   { item, page }: IntegrationListRow,
   overview: IntegrationOverview,
-  { mail, google, music, push, webhook, feed }: ProviderSettings,
+  settings: ProviderSettings | undefined,
 ): Message | undefined {
+  const { mail, google, music, push, webhook, feed } = settings ?? {}
   if (item?.service) return serviceSummary(item.connection)
   switch (page) {
     case 'tmdb':
@@ -63,7 +64,7 @@ export function rowSummary(
     case 'google':
       return google && sum(google.enabled ? 'googleOn' : 'googleOff')
     case 'musicbrainz':
-      return music?.contact ? sum('contact', { contact: music.contact }) : sum('noContact')
+      return settings && (music?.contact ? sum('contact', { contact: music.contact }) : sum('noContact'))
     case 'web_push':
       return push && (push.subject ? sum('push', { subject: push.subject }) : sum('noContact'))
     case 'jellyfin_webhook':

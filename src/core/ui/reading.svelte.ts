@@ -36,6 +36,11 @@ export class Reading<T> {
     return this.#value
   }
 
+  /** There is neither a value nor a failure to show. */
+  get waiting(): boolean {
+    return this.value === undefined && !this.failed
+  }
+
   /** The last reading failed; what was there before stays. */
   get failed(): boolean {
     this.#shown()

@@ -27,6 +27,10 @@ export class RevisionPanel<T> {
     return this.#reading.value
   }
 
+  get waiting(): boolean {
+    return this.#reading.waiting
+  }
+
   /** Why the list could not be read. */
   get error(): Message | undefined {
     return this.#reading.failed ? errorMessage(this.#reading.error) : undefined
