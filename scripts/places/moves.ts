@@ -21,7 +21,9 @@ export const watchMoves = (page: Page): Promise<unknown> =>
     new PerformanceObserver((list) => {
       for (const { sources } of list.getEntries() as LayoutShift[]) {
         for (const { node, previousRect, currentRect } of sources) {
-          const across = Math.round(currentRect.left - previousRect.left)
+          // What keeps its right edge has only grown.
+          const grown = currentRect.right === previousRect.right && currentRect.right < innerWidth
+          const across = grown ? 0 : Math.round(currentRect.left - previousRect.left)
           const down = Math.round(currentRect.top - previousRect.top)
           if (Math.abs(across) <= least.across && Math.abs(down) <= least.down) continue
           const text =
