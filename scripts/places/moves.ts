@@ -6,33 +6,45 @@ interface LayoutShift extends PerformanceEntry {
 
 declare global {
   interface Window {
-    movedByItself?: string[]
+    movedByItself?: { at: number; what: string }[]
+    /** When letters of the page's own font arrived. */
+    lettersCame?: number[]
   }
 }
 
-/** Less is a line that has found its letters: those of rarer alphabets come when a name needs them. */
+/** Less nobody misses, and words sidle while their neighbours find their letters. */
 const LEAST = { across: 24, down: 8 }
+/** So soon after new letters a line is as wide as it will stay. */
+const LETTERS_MS = 250
 
 /** Has every document of the page note what moves while nobody presses anything. */
 export const watchMoves = (page: Page): Promise<unknown> =>
   page.addInitScript((least) => {
-    const moved: string[] = []
+    const moved: NonNullable<Window['movedByItself']> = []
+    const letters: number[] = []
     window.movedByItself = moved
+    window.lettersCame = letters
+    document.fonts.addEventListener('loadingdone', () => letters.push(performance.now()))
     new PerformanceObserver((list) => {
-      for (const { sources } of list.getEntries() as LayoutShift[]) {
+      for (const { startTime: at, sources } of list.getEntries() as LayoutShift[]) {
         for (const { node, previousRect, currentRect } of sources) {
           // What keeps its right edge has only grown.
           const grown = currentRect.right === previousRect.right && currentRect.right < innerWidth
           const across = grown ? 0 : Math.round(currentRect.left - previousRect.left)
           const down = Math.round(currentRect.top - previousRect.top)
           if (Math.abs(across) <= least.across && Math.abs(down) <= least.down) continue
-          const text =
-            node?.textContent?.trim().slice(0, 60) ||
-            (node instanceof Element ? node.outerHTML.slice(0, 80) : 'gone since')
-          moved.push(`moves by ${across}, ${down} px: ${text}`)
+          const text = node?.textContent?.trim() || (node instanceof Element ? node.outerHTML : 'gone since')
+          moved.push({ at, what: `moves by ${across}, ${down} px: ${text.slice(0, 80)}` })
         }
       }
     }).observe({ type: 'layout-shift', buffered: true })
   }, LEAST)
 
-export const movesOf = (page: Page): Promise<string[]> => page.evaluate(() => window.movedByItself ?? [])
+export const movesOf = (page: Page): Promise<string[]> =>
+  page.evaluate(
+    (soon) =>
+      (window.movedByItself ?? [])
+        .filter(({ at }) => !window.lettersCame?.some((came) => Math.abs(came - at) < soon))
+        .map(({ what }) => what),
+    LETTERS_MS,
+  )
