@@ -5,7 +5,7 @@ import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import type { MusicEngine } from './music/engine/engine.ts'
 import { forgetQueue, loadMusicQueue, refreshMusicQueue } from './music/queue.ts'
 import { musicState } from './music-state.svelte.ts'
-import { saveReloadState } from './reload.ts'
+import { saveReloadState } from './reload-state.ts'
 
 let engine: Promise<MusicEngine> | undefined
 

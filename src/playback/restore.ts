@@ -1,6 +1,6 @@
 import { router } from '#core/app/router.svelte.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
-import { type PlaybackReloadRecord, takeReloadState } from './reload.ts'
+import { type PlaybackReloadRecord, takeReloadState } from './reload-state.ts'
 
 /** Takes up the music or the mini player again after a reload; the player screen sees to its own video. */
 export async function restore(): Promise<void> {

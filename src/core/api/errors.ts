@@ -65,6 +65,6 @@ export const isLost = (error: unknown): boolean =>
 export const hasCode = (error: unknown, ...codes: string[]): error is ApiError =>
   error instanceof ApiError && codes.includes(error.code)
 
-/** The server has not heard the request: no answer came, a proxy gave one for it, or it is being updated. */
-export const isUnheard = (error: unknown): error is ApiError =>
+/** No answer of the server itself: none came, a proxy gave one for it, or it is being updated. */
+export const hasNoAnswer = (error: unknown): error is ApiError =>
   hasCode(error, 'network', 'unexpected_response', 'updating')

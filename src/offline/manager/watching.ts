@@ -1,4 +1,4 @@
-import { isUnheard } from '#core/api/errors.ts'
+import { hasNoAnswer } from '#core/api/errors.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { withDeadline } from '#core/plain/deadline.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
@@ -81,7 +81,7 @@ export class Watching {
       for (let pass = 0; pass < MOST_PASSES; pass++) if (!(await this.#pass(profileId, pass === 0))) break
     } catch (error) {
       // What the server has not taken stays for the next time. Nothing tells when one behind a proxy is back.
-      if (isUnheard(error)) this.syncTimer.set(SYNC_RETRY_MS)
+      if (hasNoAnswer(error)) this.syncTimer.set(SYNC_RETRY_MS)
     }
     await stock.refresh()
   }

@@ -1,8 +1,8 @@
 import type { MediaCaps } from '#core/media/records.ts'
 import type { PlaybackPlan } from '../records.ts'
 import { beyondHole, bufferAhead } from './buffer.ts'
+import { END_MARGIN_S, FilmPlace } from './film-place.ts'
 import type { Media, MediaEvent } from './media.ts'
-import { END_MARGIN_S, Place } from './place.ts'
 import { isOriginal, ladderOf, startRequest } from './plan.ts'
 import type { Log, MediaState, PlaybackEnv, PlaybackOpenOptions, PlaybackSnapshot, PlaybackStatus } from './playback.ts'
 import { type PlaybackPolicy, playbackPolicy } from './policy.ts'
@@ -32,7 +32,7 @@ export class PlaybackController {
   #media: Media
   #policy: PlaybackPolicy
   #log: Log
-  #place: Place
+  #place: FilmPlace
   #recovery: Recovery
   #tracks: Tracks
   #reports: Reports | undefined
@@ -79,7 +79,7 @@ export class PlaybackController {
     this.#media = env.media
     this.#policy = playbackPolicy(env.policy)
     this.#log = env.log ?? (() => {})
-    this.#place = new Place(env.media)
+    this.#place = new FilmPlace(env.media)
     this.#tracks = new Tracks(env, this.#log, () => this.#emit())
     this.#recovery = new Recovery(
       {

@@ -1,7 +1,7 @@
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { music } from '../music.ts'
 import { musicState } from '../music-state.svelte.ts'
-import type { MusicPlayback } from '../reload.ts'
+import type { MusicPlayback } from '../reload-state.ts'
 import { loadMusicQueue } from './queue.ts'
 
 /** Nobody has started anything since the page came back. */

@@ -1,4 +1,4 @@
-import { isUnheard } from '#core/api/errors.ts'
+import { hasNoAnswer } from '#core/api/errors.ts'
 import type { Viewer } from '#core/app/viewer.svelte.ts'
 import { withDeadline } from '#core/plain/deadline.ts'
 import { randomId } from '#core/plain/random-id.ts'
@@ -129,7 +129,7 @@ export function localPlanApi(
       try {
         if (!isMistakable()) return await remote.progress(itemId, body, keepalive)
       } catch (error) {
-        if (!isUnheard(error)) throw error
+        if (!hasNoAnswer(error)) throw error
       }
       await keep(itemId, body, profile)
       return false

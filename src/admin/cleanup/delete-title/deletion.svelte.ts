@@ -1,4 +1,4 @@
-import type { Message } from '#core/api/errors.ts'
+import { hasNoAnswer, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import type { MenuSubject } from '#core/shell/menu-subject.ts'
@@ -6,7 +6,6 @@ import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { createLibraryApi } from '#library/api/library.ts'
 import { cleanupApi } from '../api.ts'
-import { mayHaveGoneAhead } from '../failure.ts'
 import type { AutomationApp, CleanupRequestItem, CleanupTargets } from '../records.ts'
 import { libraryManagerByKind } from '../tables.ts'
 import { cleanupKind, deleteTarget } from './target.ts'
@@ -15,7 +14,7 @@ export const SCHEDULE_DAYS = 14
 
 /** Without an answer nobody knows whether something was removed. */
 const wordRefusal = (error: unknown): Message =>
-  mayHaveGoneAhead(error) ? errorMessage(error) : { key: 'browse.menu.delete.failed' }
+  hasNoAnswer(error) ? errorMessage(error) : { key: 'browse.menu.delete.failed' }
 
 /** Removing a title, or a part of it, from the library. */
 export class Deletion {

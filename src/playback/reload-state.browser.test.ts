@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { router } from '#core/app/router.svelte.ts'
 import { watchAs } from '#core/testing/viewer.ts'
-import { type MusicPlayback, saveReloadState, takeReloadState, type VideoPlayback } from './reload.ts'
+import { type MusicPlayback, saveReloadState, takeReloadState, type VideoPlayback } from './reload-state.ts'
 
 const start = location.href
 const film: VideoPlayback = { kind: 'video', itemId: 'salt', position: 60, private: true, playing: false }

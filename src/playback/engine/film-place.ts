@@ -3,7 +3,7 @@ export const END_MARGIN_S = 0.5
 const MOVED_S = 0.1
 
 /** Where the film stands. The methods are what can happen to it; a `duration` of 0 is unknown. */
-export class Place {
+export class FilmPlace {
   #media: { readonly position: number }
   /** Counts while the media does not stand where it should. */
   #kept = 0

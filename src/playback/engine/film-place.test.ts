@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { Place } from './place.ts'
+import { FilmPlace } from './film-place.ts'
 
 type PlanHappening = 'planAsked' | 'planArrived' | 'planFailed'
 type MediaHappening = 'hold' | 'jumped' | 'mediaCame' | 'mediaRestarted' | 'mediaFound'
 type Happening = 'sought' | 'leftToServer' | PlanHappening | MediaHappening
 /** A number is where the media has got to by itself. */
-type Step = number | { [Name in Happening]: [Name, ...Parameters<Place[Name]>] }[Happening]
+type Step = number | { [Name in Happening]: [Name, ...Parameters<FilmPlace[Name]>] }[Happening]
 
-function tell(place: Place, media: { position: number }, steps: Step[]) {
+function tell(place: FilmPlace, media: { position: number }, steps: Step[]) {
   let answer: unknown
   for (const step of steps) {
     if (typeof step === 'number') {
@@ -80,7 +80,7 @@ test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
   ['a seek first needs a new plan', [['sought', 50, 3600, true], ['planAsked'], 104], true, 50],
 ])('%s', (_what, steps, answer, now) => {
   const media = { position: 0 }
-  const place = new Place(media)
+  const place = new FilmPlace(media)
   place.opened(100)
   tell(place, media, [['planAsked'], ['planArrived', 100, 3600, false], ['mediaCame'], 100, ['mediaFound']])
   expect([tell(place, media, steps), place.now]).toEqual([answer, now])
@@ -91,7 +91,7 @@ test.each([
   ['counts what was skipped from there', undefined, -10, 2390],
   ['starts where it is told to', 0, 0, 0],
 ])('a film %s', (_what, startS, skip, start) => {
-  const place = new Place({ position: 0 })
+  const place = new FilmPlace({ position: 0 })
   place.opened(startS)
   place.planAsked()
   place.skipped(skip)
