@@ -97,7 +97,7 @@ describe('the frame', () => {
 it('a network that is lost for a moment does not cost the place on a page', async ({ visit }) => {
   const page = await visit({ as: 'daniel@orvan.test' })
   // One screen stays behind what stands in for it, and the other is made anew.
-  for (const path of ['home', 'discover']) {
+  for (const path of ['home', 'discover', 'library/films']) {
     await page.goto(path)
     await page.waitForLoadState('networkidle')
     const place = () => page.evaluate(() => scrollY)

@@ -4,10 +4,8 @@ import { focusIsLost } from '../ui/lost-focus.ts'
 import { router } from './router.svelte.ts'
 import { type RememberedScreen, recallScreen, rememberScreen, takeTileFlag } from './screen-memory.ts'
 
-interface Place {
-  search: string
-  /** What the parts of the screen had read, by their names. */
-  read: Map<string, unknown>
+/** Where somebody stands on a page. */
+export interface Place {
   /** How far each row was turned. */
   turned: number[]
   /** What the remote was on. */
@@ -16,6 +14,12 @@ interface Place {
   link: string | undefined
   /** Which of the rows had the focus. */
   row: number
+}
+
+interface Left extends Place {
+  search: string
+  /** What the parts of the screen had read, by their names. */
+  read: Map<string, unknown>
 }
 
 const parts = new Map<string, () => unknown>()
@@ -27,8 +31,8 @@ let standIns = 0
 const strips = () => [...document.querySelectorAll('main [data-strip]')]
 
 /** The place that the history leads back to; a link opens its screen anew. */
-function leftHere(): RememberedScreen<Place> | undefined {
-  const left = router.returning ? recallScreen<Place>(router.path) : undefined
+function leftHere(): RememberedScreen<Left> | undefined {
+  const left = router.returning ? recallScreen<Left>(router.path) : undefined
   return left?.snapshot.search === router.search ? left : undefined
 }
 
@@ -64,7 +68,7 @@ function scrollBack(top: number, leaving: AbortSignal): void {
   leaving.addEventListener('abort', stop)
 }
 
-async function returnTo(
+async function goBackTo(
   { scrollY, snapshot: { turned, focused, link, row } }: RememberedScreen<Place>,
   leaving: AbortSignal,
 ) {
@@ -87,6 +91,37 @@ async function returnTo(
   }
 }
 
+/** Leads back to where somebody was, once what makes the page that long has `come`. Answers how to give it up. */
+export function returnTo(left: RememberedScreen<Place>, come?: Promise<unknown>): () => void {
+  const leaving = new AbortController()
+  const forget = router.onLeave(stop)
+  function stop() {
+    leaving.abort()
+    forget()
+  }
+  void Promise.resolve(come).then(() => goBackTo(left, leaving.signal))
+  return stop
+}
+
+/** Hears where somebody was when they leave this address, or something stands in for it. Answers how to stop. */
+export function onLeft(note: (place: Place) => void): () => void {
+  const { path } = router
+  kept = path
+  const forget = router.onLeave(() => {
+    if (standIns > 0) return
+    note({
+      turned: strips().map(({ scrollLeft }) => scrollLeft),
+      focused: focus.current?.id,
+      link: openedByKeyboard() ?? undefined,
+      row: strips().findIndex((strip) => strip.contains(document.activeElement)),
+    })
+  })
+  return () => {
+    if (kept === path) kept = undefined
+    forget()
+  }
+}
+
 /**
  * For a screen while it is created: it is found again as it was left, once what makes it that long has `come`. Answers
  * whether it comes back just now.
@@ -94,26 +129,14 @@ async function returnTo(
 export function keepPlace(come?: Promise<unknown>): boolean {
   const left = leftHere()
   onMount(() => {
-    const { path } = router
-    kept = path
-    const leaving = new AbortController()
-    if (left) void Promise.resolve(come).then(() => returnTo(left, leaving.signal))
-    const forget = router.onLeave(() => {
-      if (standIns > 0) return
-      const place: Place = {
-        search: router.search,
-        read: new Map([...parts].map(([name, note]) => [name, note()])),
-        turned: strips().map(({ scrollLeft }) => scrollLeft),
-        focused: focus.current?.id,
-        link: openedByKeyboard() ?? undefined,
-        row: strips().findIndex((strip) => strip.contains(document.activeElement)),
-      }
-      rememberScreen(router.path, place, scrollY)
+    const stopReturning = left && returnTo(left, come)
+    const stopNoting = onLeft((place) => {
+      const read = new Map([...parts].map(([name, note]) => [name, note()]))
+      rememberScreen(router.path, { ...place, search: router.search, read } satisfies Left, scrollY)
     })
     return () => {
-      if (kept === path) kept = undefined
-      leaving.abort()
-      forget()
+      stopReturning?.()
+      stopNoting()
     }
   })
   return left !== undefined
@@ -129,13 +152,7 @@ export function standIn(): void {
   onDestroy(() => {
     standIns--
     const left = router.path === path ? leftHere() : undefined
-    if (!left) return
-    const leaving = new AbortController()
-    const forget = router.onLeave(() => {
-      leaving.abort()
-      forget()
-    })
-    void returnTo(left, leaving.signal)
+    if (left) returnTo(left)
   })
 }
 

@@ -3,7 +3,6 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
-import { markFromTile } from '#core/app/screen-memory.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
@@ -263,29 +262,30 @@ test.each([
 test.each([
   ['', false],
   [' and however late the picture is drawn', true],
-])('a remote comes back to the tile that led away, whatever was opened from there%s', async (_, late) => {
+])('a remote comes back to the tile that it left, wherever it was since%s', async (_, late) => {
   const frames = new Map<number, FrameRequestCallback>()
   const frame = vi.spyOn(globalThis, 'requestAnimationFrame')
+  const cancelled = vi.spyOn(globalThis, 'cancelAnimationFrame')
   if (late) {
     let id = 0
     frame.mockImplementation((run) => {
       frames.set(--id, run)
       return id
     })
-    vi.spyOn(globalThis, 'cancelAnimationFrame').mockImplementation((each) => void frames.delete(each))
+    cancelled.mockImplementation((each) => void frames.delete(each))
   }
   layOutForTv()
   answerApi({ [LIBRARIES]: libraries, [items('f')]: page(many), [items('s')]: page([film('Series')]) })
   const { container, names } = await open('/library/films')
   await vi.waitFor(() => expect(names()).toContain('film 2'))
-  markFromTile('film 2')
+  engine.focus.focusItem('item:film 2')
   router.go('/library/series')
-  await vi.waitFor(() => expect(names()).toEqual(['Series']))
-  markFromTile('elsewhere')
+  await vi.waitFor(() => expect(document.activeElement).toBe(container.querySelector('[data-id=Series]')))
   history.back()
   await vi.waitFor(() => expect(names()).toContain('film 2'))
   await tick()
   frame.mockRestore()
+  cancelled.mockRestore()
   for (const run of frames.values()) run(performance.now())
   await vi.waitFor(() => expect(document.activeElement).toBe(container.querySelector('[data-id="film 2"]')))
 })

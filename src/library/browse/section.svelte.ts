@@ -1,3 +1,4 @@
+import { type Place, returnTo } from '#core/app/place.ts'
 import { scopeKey } from '#core/app/scope.ts'
 import { recallScreen, rememberScreen } from '#core/app/screen-memory.ts'
 import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
@@ -11,7 +12,7 @@ import { type LibraryQuery, libraryItemsQuery, queryKey } from './query.ts'
 type TitleList = PagedList<LibraryItem, LibraryItemsPage>
 
 /** What the address asks for. */
-export interface Place {
+export interface Wanted {
   kind: LibraryKind
   library: Library
   query: LibraryQuery
@@ -39,9 +40,7 @@ const REST = 5
 /** A requested title is known by its catalogue reference until it has arrived. */
 export const keyOf = (item: LibraryItem): string => item.catalog_ref || item.id
 
-interface Left extends PagedSnapshot<LibraryItem, LibraryItemsPage> {
-  opened: unknown
-}
+type Left = PagedSnapshot<LibraryItem, LibraryItemsPage> & Place
 
 /** What the library screen lists, and where the reader was in it. */
 export class Section {
@@ -50,10 +49,6 @@ export class Section {
   #listing = $state.raw<Listing>()
   /** Stays in view until the first page of the next listing has come. */
   #before = $state.raw<TitleList>()
-  /** Kept by the screen: when it goes, the page has already moved. */
-  scrollY = 0
-  /** The tile that led away. Titles open others, so the listing has to keep its own. */
-  opened: unknown
 
   #holdFocus: () => () => Promise<void>
   #arrivals = new Arrivals()
@@ -88,14 +83,14 @@ export class Section {
     }
   }
 
-  /** Lists what the address asks for. Answers where a remembered listing was left; nothing new answers nothing. */
-  show({ kind, library, query }: Place): { scrollY: number; opened: unknown } | undefined {
+  /** Lists what the address asks for, from where it was left or else from its top. Answers whether it begins there. */
+  show({ kind, library, query }: Wanted): boolean {
     const key = `${kind}|${queryKey(library.id, query)}`
     const scope = scopeKey()
     const old = this.#listing
     // Only the entry of the history that showed it brings a listing back: a link opens it anew.
     const known = history.state?.orvanBrowse === key
-    if (known && old?.key === key && old.scope === scope) return
+    if (known && old?.key === key && old.scope === scope) return false
     const left = known ? recallScreen<Left>(key) : undefined
     history.replaceState({ ...history.state, orvanBrowse: key }, '')
 
@@ -116,15 +111,16 @@ export class Section {
     }
     if (left) {
       list.restore(left.snapshot)
+      returnTo(left)
       if (left.requestRevision === libraryNews.revision) void this.#lookForArrivals(true)
       else this.#refreshSoon()
     } else {
+      scrollTo(0, 0)
       void list.load().then(() => {
         if (this.#listing?.list === list) this.#before = undefined
       })
     }
-    this.scrollY = left?.scrollY ?? 0
-    return { scrollY: this.scrollY, opened: left?.snapshot.opened }
+    return !left
   }
 
   /** The section has no library. */
@@ -133,11 +129,10 @@ export class Section {
     this.#listing = undefined
   }
 
-  remember(): void {
+  remember(place: Place): void {
     const snapshot = this.#listing?.list.snapshot()
     if (!this.#listing || !snapshot || this.#listing.scope !== scopeKey()) return
-    const left: Left = { ...snapshot, opened: this.opened }
-    rememberScreen(this.#listing.key, left, this.scrollY, this.#listing.revision)
+    rememberScreen(this.#listing.key, { ...snapshot, ...place } satisfies Left, scrollY, this.#listing.revision)
   }
 
   more = async (force = false): Promise<void> => this.#listing?.list.more(force)
