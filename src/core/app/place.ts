@@ -158,8 +158,9 @@ export function standIn(): void {
 
 /** On a TV, Back leads from a page to the screen that linked to it, and only from the tab's first one up. Answers how to stop. */
 export function backToOpener(): () => void {
-  const fromTile = takeTileFlag()
-  return focus.pushBack(() => (fromTile || history.state?.orvanInner === true) && router.back())
+  // The shell goes by it while the page that a tile opens is on its way.
+  takeTileFlag()
+  return focus.pushBack(() => history.state?.orvanInner === true && router.back())
 }
 
 /** For what such a screen reads from the server. The answer gives what was there when the screen was left, once. */
