@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import type { CatalogueTitle } from '#discover/records.ts'
 import { it } from './app.ts'
-import { focusIsOn, press, walkDownTo } from './remote.ts'
+import { focusIsOn, press, pressOn, walkDownTo } from './remote.ts'
 
 const more = (page: Page) => page.getByRole('main').getByRole('button', { name: 'More', exact: true })
 
@@ -130,6 +130,26 @@ describe('with a remote', () => {
     await press(page, 'Enter')
     await page.getByText('Sent to 1 person.').waitFor()
     await focusIsOn(page.getByRole('button', { name: 'Close' }))
+  })
+
+  it('a section that was left by the rail comes back with its row, and Right leads on from there', async ({
+    visit,
+  }) => {
+    const page = await visit({ as: 'anna@orvan.test', device: 'tv' })
+    await page.goto('library/films')
+    await focusIsOn(page.locator('[data-grid] a').first())
+    await press(page, ...Array<string>(6).fill('ArrowDown'))
+    const place = () => page.evaluate(() => scrollY)
+    const [id, before] = [await page.evaluate(() => document.activeElement?.getAttribute('data-id')), await place()]
+    expect(before).toBeGreaterThan(0)
+
+    await pressOn(page.getByRole('link', { name: 'Series', exact: true }))
+    await page.locator('[data-route=librarySeries] [data-grid] a').first().waitFor()
+    await page.goBack()
+    await expect.poll(place).toBe(before)
+    await focusIsOn(page.getByRole('link', { name: 'Series', exact: true }))
+    await press(page, 'ArrowRight')
+    await focusIsOn(page.locator(`[data-grid] a[data-id="${id}"]`))
   })
 
   it('a row is walked card by card, and further cards follow on', async ({ visit }) => {

@@ -10,6 +10,8 @@ export interface Place {
   turned: number[]
   /** What the remote was on. */
   focused: string | undefined
+  /** What it was on in the screen itself, before it went on to the rail or a sheet. */
+  inside: string | undefined
   /** The link that a keyboard opened, where there is no remote. */
   link: string | undefined
   /** Which of the rows had the focus. */
@@ -69,7 +71,7 @@ function scrollBack(top: number, leaving: AbortSignal): void {
 }
 
 async function goBackTo(
-  { scrollY, snapshot: { turned, focused, link, row } }: RememberedScreen<Place>,
+  { scrollY, snapshot: { turned, focused, inside, link, row } }: RememberedScreen<Place>,
   leaving: AbortSignal,
 ) {
   await tick()
@@ -79,7 +81,13 @@ async function goBackTo(
   // A remote's focus brings itself into view.
   if (focused) scrollTo(0, scrollY)
   else scrollBack(scrollY, leaving)
-  const goOn = () => (focused ? focus.focusItem(focused) : !link || focusLink(link, row))
+  // The way back from the rail leads there.
+  if (inside) focus.remember('main', inside)
+  const goOn = () => {
+    if (!focused) return !link || focusLink(link, row)
+    // A sheet has gone meanwhile.
+    return focus.focusItem(focused) || (inside !== undefined && focus.focusItem(inside))
+  }
   if (goOn()) return
   if (focused) focusLastCard(strips()[row])
   let moved = false
@@ -112,6 +120,7 @@ export function onLeft(note: (place: Place) => void): () => void {
     note({
       turned: strips().map(({ scrollLeft }) => scrollLeft),
       focused: focus.current?.id,
+      inside: focus.lastIn('main'),
       link: openedByKeyboard() ?? undefined,
       row: strips().findIndex((strip) => strip.contains(document.activeElement)),
     })

@@ -18,6 +18,7 @@ export interface FocusOptions {
 /** What screens use of the TV focus engine. */
 export interface FocusFacade {
   remember(group: string, id: string): void
+  lastIn(group: string): string | undefined
   focusItem(id: string): boolean
   focusGroup(group: string): boolean
   pushTrap(group: string): () => void
@@ -51,6 +52,7 @@ const nothing = () => {}
 /** Works before and without the engine, so that screens need not ask what they run on. */
 export const focus: FocusFacade = {
   remember: (group, id) => engine?.focus.remember(group, id),
+  lastIn: (group) => engine?.focus.lastIn(group),
   focusItem: (id) => engine?.focus.focusItem(id) ?? false,
   focusGroup: (group) => engine?.focus.focusGroup(group) ?? false,
   pushTrap: (group) => engine?.focus.pushTrap(group) ?? nothing,

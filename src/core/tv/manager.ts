@@ -172,6 +172,11 @@ export class FocusManager {
     if (reachable?.group === group && reachable.id === this.#makeshiftId) this.focusItem(id)
   }
 
+  /** What the group goes on with. */
+  lastIn(group: string): string | undefined {
+    return this.#lastInGroup.get(group)
+  }
+
   focusItem(id: string): boolean {
     const item = this.#items.get(id)
     if (!item) return false
