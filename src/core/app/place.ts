@@ -91,11 +91,13 @@ async function goBackTo(
   if (goOn()) return
   if (focused) focusLastCard(strips()[row])
   let moved = false
-  addEventListener('keydown', () => (moved = true), { capture: true, once: true })
+  // The key that led back may still be down.
+  const notice = ({ repeat }: KeyboardEvent) => (moved ||= !repeat)
+  addEventListener('keydown', notice, { capture: true, signal: leaving })
   // Grids draw their cards once they know where they are. Who presses a key meanwhile has gone on.
   for (let frame = 0; frame < 20; frame++) {
     await new Promise(requestAnimationFrame)
-    if (moved || goOn()) return
+    if (moved || leaving.aborted || goOn()) return
   }
 }
 

@@ -261,8 +261,20 @@ test.each([
 
 test.each([
   ['', false],
-  [' and however late the picture is drawn', true],
-])('a remote comes back to the tile that it left, wherever it was since%s', async (_, late) => {
+  [', however late the picture is drawn', true],
+])('a remote comes back to the tile that it left while Back is still down%s', async (_, late) => {
+  layOutForTv()
+  answerApi({ [LIBRARIES]: libraries, [items('f')]: page(many), [items('s')]: page([film('Series')]) })
+  const { container, names } = await open('/library/films')
+  const tile = (id: string) => container.querySelector(`[data-id="${id}"]`)
+  await vi.waitFor(() => expect(tile('film 2')).not.toBeNull())
+  scrollTo(0, document.body.scrollHeight)
+  await vi.waitFor(() => expect(tile('film 50')).not.toBeNull())
+  engine.focus.focusItem('item:film 50')
+  const left = scrollY
+  router.go('/library/series')
+  await vi.waitFor(() => expect(document.activeElement).toBe(tile('Series')))
+
   const frames = new Map<number, FrameRequestCallback>()
   const frame = vi.spyOn(globalThis, 'requestAnimationFrame')
   const cancelled = vi.spyOn(globalThis, 'cancelAnimationFrame')
@@ -274,18 +286,13 @@ test.each([
     })
     cancelled.mockImplementation((each) => void frames.delete(each))
   }
-  layOutForTv()
-  answerApi({ [LIBRARIES]: libraries, [items('f')]: page(many), [items('s')]: page([film('Series')]) })
-  const { container, names } = await open('/library/films')
-  await vi.waitFor(() => expect(names()).toContain('film 2'))
-  engine.focus.focusItem('item:film 2')
-  router.go('/library/series')
-  await vi.waitFor(() => expect(document.activeElement).toBe(container.querySelector('[data-id=Series]')))
   history.back()
-  await vi.waitFor(() => expect(names()).toContain('film 2'))
+  await vi.waitFor(() => expect(names()[0]).toMatch(/^film/))
   await tick()
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', repeat: true }))
   frame.mockRestore()
   cancelled.mockRestore()
   for (const run of frames.values()) run(performance.now())
-  await vi.waitFor(() => expect(document.activeElement).toBe(container.querySelector('[data-id="film 2"]')))
+  await vi.waitFor(() => expect(document.activeElement).toBe(tile('film 50')))
+  expect(scrollY).toBe(left)
 })
