@@ -5,7 +5,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { perTab } from '#core/plain/storage.ts'
-import { holdFocus } from '#core/ui/in-place.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import { recoveryApi } from '../api/recovery.ts'
 import type { InviteLanding, SignInReply } from '../records.ts'
@@ -36,25 +36,25 @@ export class Invitation {
   dead = $state.raw<Message>()
   /** The server did not say anything about the invitation, so another try may show it. */
   unread = $state(false)
-  failure = $state.raw<Message>()
   #sentTo = $state(perTab.get(SENT_KEY) ?? undefined)
   sentAgain = $state(false)
   email = $state(this.#sentTo ?? '')
   name = $state('')
   password = $state('')
   errors = $state.raw<FieldMessages>({})
-  busy = $state(false)
   code = $state('')
   codeError = $state.raw<Message>()
+  readonly attempt = new Attempt((error) => this.#refused(error))
 
   token = $state('')
   /** The address of an account that may exist: the answer that would have told was lost. */
   #unsure: string | undefined
   #texts: Promise<unknown>
+  /** Why a provider sent the user back. */
+  #sentBack = router.query.get('error')
 
   constructor() {
     const given = router.query.get('token')
-    const error = router.query.get('error')
     if (given && given !== perTab.get(INVITE_KEY)) this.sentTo = undefined
     this.token = given ?? perTab.get(INVITE_KEY) ?? ''
     this.#texts = i18n.ensure('invite', 'server').catch(() => {})
@@ -62,31 +62,30 @@ export class Invitation {
       perTab.set(INVITE_KEY, given)
       router.go('/invite', true)
     }
-    void this.#open(error)
+    void this.#open()
   }
 
-  async #open(error: string | null): Promise<void> {
+  async #open(): Promise<void> {
     await this.#texts
-    if (!this.token) {
-      this.dead = { key: 'error.not_found' }
-      return
-    }
-    this.failure = oidcErrorMessage(error)
-    await this.read()
+    if (this.token) await this.read()
+    else this.dead = { key: 'error.not_found' }
   }
 
   async read(): Promise<void> {
-    if (this.busy) return
-    this.busy = true
-    try {
-      this.landing = await authApi().invite(this.token)
-      this.dead = undefined
-    } catch (error) {
-      const told = error instanceof ApiError && error.status !== 0 && error.status !== 429
-      this.dead = told ? errorMessage(error) : authErrorMessage(error)
-      this.unread = !isRefused(error)
-    }
-    this.busy = false
+    const isRead = await this.attempt.run(
+      async () => {
+        this.landing = await authApi().invite(this.token)
+        this.dead = undefined
+      },
+      (error) => this.#notRead(error),
+    )
+    if (isRead) this.attempt.failure = oidcErrorMessage(this.#sentBack)
+  }
+
+  #notRead(error: unknown): undefined {
+    const told = error instanceof ApiError && error.status !== 0 && error.status !== 429
+    this.dead = told ? errorMessage(error) : authErrorMessage(error)
+    this.unread = !isRefused(error)
   }
 
   /** Where the proof of the address was sent. */
@@ -107,50 +106,35 @@ export class Invitation {
     return this.landing?.email_hint ? undefined : checkEmail(this.email)
   }
 
-  async #run(action: () => Promise<void>): Promise<boolean> {
-    const giveBackFocus = holdFocus()
-    this.busy = true
-    try {
-      await action()
-      return true
-    } catch (error) {
-      await this.#texts
-      this.#refused(error)
-      return false
-    } finally {
-      this.busy = false
-      giveBackFocus()
-    }
+  async #refused(error: unknown): Promise<Message | undefined> {
+    await this.#texts
+    if (!isRefused(error)) return this.showFieldErrors(error, true)
+    this.landing = undefined
+    this.dead = errorMessage(error)
+    this.unread = false
+    return
   }
 
-  #refused(error: unknown): void {
-    if (isRefused(error)) {
-      this.landing = undefined
-      this.dead = errorMessage(error)
-      this.unread = false
-    } else this.showFieldErrors(error, true)
-  }
-
-  /** Puts the server's complaints under their fields, anything else above the form. */
-  showFieldErrors(error: unknown, withPassword = false): void {
+  /** Puts the server's complaints under their fields; anything else is answered, and belongs above the form. */
+  showFieldErrors(error: unknown, withPassword = false): Message | undefined {
     const fields = fieldErrors(error)
     this.errors = {
       email: fields['/email'],
       name: fields['/display_name'],
       password: withPassword ? fields['/password'] : undefined,
     }
-    if (!Object.values(this.errors).some(Boolean)) this.failure = authErrorMessage(error)
+    return Object.values(this.errors).some(Boolean) ? undefined : authErrorMessage(error)
   }
 
   async proveAddress(): Promise<void> {
-    if (this.busy) return
-    this.failure = undefined
+    if (this.attempt.busy) return
+    this.attempt.clear()
     this.errors = { email: checkEmail(this.email) }
     if (this.errors.email) return
     const address = this.email.trim()
     const again = this.sentTo !== undefined
     this.sentAgain = false
-    await this.#run(async () => {
+    await this.attempt.run(async () => {
       await recoveryApi().proveInvite(this.token, address)
       this.sentTo = address
       this.sentAgain = again
@@ -160,23 +144,26 @@ export class Invitation {
 
   /** The mailed code is itself an invitation, with the address proven. */
   async enterCode(): Promise<void> {
-    if (this.busy) return
-    this.failure = undefined
+    if (this.attempt.busy) return
+    this.attempt.clear()
     const code = stripSpaces(this.code)
     this.codeError = code ? undefined : { key: 'auth.invite.verifyCodeRequired' }
     if (!code) return
-    await this.#run(async () => {
-      try {
+    await this.attempt.run(
+      async () => {
         this.landing = await authApi().invite(code)
-      } catch (error) {
-        if (!(error instanceof ApiError) || error.status !== 404) throw error
-        this.codeError = { key: 'auth.invite.verifyCodeBad' }
-        return
-      }
-      this.token = code
-      perTab.set(INVITE_KEY, code)
-      this.sentTo = undefined
-    })
+        this.token = code
+        perTab.set(INVITE_KEY, code)
+        this.sentTo = undefined
+      },
+      (error) => this.#codeRefused(error),
+    )
+  }
+
+  #codeRefused(error: unknown): Promise<Message | undefined> | undefined {
+    if (!(error instanceof ApiError) || error.status !== 404) return this.#refused(error)
+    this.codeError = { key: 'auth.invite.verifyCodeBad' }
+    return
   }
 
   /** Checks what every way of joining needs; the password only where there is one. */
@@ -190,11 +177,11 @@ export class Invitation {
   }
 
   async signUp(): Promise<void> {
-    if (this.busy || !this.landing) return
-    this.failure = undefined
+    if (this.attempt.busy || !this.landing) return
+    this.attempt.clear()
     if (!this.check(true)) return
     const { password } = this
-    const done = await this.#run(async () => {
+    const done = await this.attempt.run(async () => {
       if (this.#unsure && (await this.#signIn(this.#unsure, password))) return
       const email = await this.#accept(password)
       if (await this.#signIn(email, password)) return

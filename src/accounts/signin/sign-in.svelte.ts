@@ -1,13 +1,15 @@
 import { type ApiError, api, hasCode, type Message } from '#core/api/client.ts'
 import { ensureServerTexts } from '#core/api/present.ts'
 import { session } from '#core/app/session.svelte.ts'
-import { holdFocus } from '#core/ui/in-place.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import type { CodeChallenge } from '../records.ts'
 import { checkEmail, isUnauthorized } from './checks.ts'
 import { handover } from './handover.ts'
 import { oidcErrorMessage } from './providers.ts'
 import { signInRefusal } from './refusal.ts'
+
+const WRONG_CREDENTIALS: Message = { key: 'auth.error.credentials' }
 
 /** What a sign-in still asks for: a mailed link to finish, a mailed code, or patience. */
 export type SignInStep = string | CodeChallenge | ApiError
@@ -16,18 +18,21 @@ export type SignInStep = string | CodeChallenge | ApiError
 export class SignInForm {
   email = $state(handover.email)
   password = $state('')
-  busy = $state(false)
   emailError = $state.raw<Message>()
   passwordError = $state.raw<Message>()
-  wrongCredentials = $state(false)
-  failure = $state.raw<Message>()
   /** Why a provider sent the user back. */
   landingError = $state.raw<Message>()
   step = $state.raw<SignInStep>()
   passkeysOffered = $state(false)
   /** It is not known yet whether passkeys can be offered. */
   passkeysAsked = $state(false)
-  passkeyBusy = $state(false)
+
+  /** With the password. What it says is also why a passkey failed: the form has one line for both. */
+  readonly attempt = new Attempt((error) => this.#refused(error))
+  /** Of its own, since a browser may wait for a passkey without end, and the password has to work meanwhile. */
+  readonly passkey = new Attempt((error) => this.#passkeyFailed(error))
+  /** The view has a hint for it. */
+  readonly wrongCredentials = $derived(this.attempt.failure === WRONG_CREDENTIALS)
 
   /** Comes from an invitation that has just made the account. */
   readonly joined = handover.joined
@@ -44,24 +49,17 @@ export class SignInForm {
   }
 
   async submit(): Promise<void> {
-    if (this.busy) return
-    this.#clear()
+    if (this.attempt.busy) return
+    this.attempt.clear()
     this.emailError = checkEmail(this.email)
     this.passwordError = this.password ? undefined : { key: 'auth.error.passwordRequired' }
     if (this.emailError || this.passwordError) return
-    const giveBackFocus = holdFocus()
-    this.busy = true
-    try {
+    await this.attempt.run(async () => {
       const answer = await authApi().login(this.email.trim(), this.password)
       if ('challenge' in answer) this.step = answer
       else session.signedIn(answer.account)
-    } catch (error) {
-      await this.#refused(error)
-    } finally {
-      this.password = ''
-      this.busy = false
-      giveBackFocus()
-    }
+    })
+    this.password = ''
   }
 
   /** Offers passkeys in the browser's autofill where it can, and behind a button. Silent where nothing works. */
@@ -88,22 +86,15 @@ export class SignInForm {
   }
 
   async usePasskey(): Promise<void> {
-    if (this.passkeyBusy) return
+    if (this.passkey.busy) return
     // A browser serves one passkey request at a time.
     this.#autofill.abort()
-    const giveBackFocus = holdFocus()
-    this.passkeyBusy = true
-    this.#clear()
-    try {
+    this.attempt.clear()
+    await this.passkey.run(async () => {
       const { signInWithPasskey } = await import('./passkeys.ts')
       const { account } = await signInWithPasskey(api())
       session.signedIn(account)
-    } catch (error) {
-      await this.#passkeyFailed(error)
-    } finally {
-      this.passkeyBusy = false
-      giveBackFocus()
-    }
+    })
   }
 
   /** The screen is left. */
@@ -112,22 +103,14 @@ export class SignInForm {
     handover.email = session.status === 'signedIn' ? '' : this.email
   }
 
-  #clear(): void {
-    this.wrongCredentials = false
-    this.failure = undefined
-  }
-
-  async #passkeyFailed(error: unknown): Promise<void> {
+  async #passkeyFailed(error: unknown): Promise<undefined> {
     const cancelled = error instanceof Error && error.name === 'PasskeyCancelled'
-    if (!cancelled) await this.#refused(error)
+    if (!cancelled) this.attempt.failure = await this.#refused(error)
   }
 
-  async #refused(error: unknown): Promise<void> {
-    if (isUnauthorized(error)) {
-      this.wrongCredentials = true
-      return
-    }
+  async #refused(error: unknown): Promise<Message> {
+    if (isUnauthorized(error)) return WRONG_CREDENTIALS
     if (hasCode(error, 'signin_delayed')) this.step = error
-    this.failure = await signInRefusal(error)
+    return signInRefusal(error)
   }
 }

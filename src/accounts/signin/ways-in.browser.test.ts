@@ -5,6 +5,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import Auth from './Auth.svelte'
 import { DeviceCodeSignIn } from './device-code.svelte.ts'
 import { Invitation } from './invitation.svelte.ts'
@@ -82,7 +83,7 @@ test.each([
       (body as { password: string }).password === 'long enough' ? signIn('sasha') : refusal(401, 'unauthorized'),
   })
   await signUp()
-  expect(invitation.failure).toBeDefined()
+  expect(invitation.attempt.failure).toBeDefined()
   await signUp(second)
   expect(router.path).toBe(path)
 })
@@ -108,6 +109,30 @@ test('an invitation that could not be read is not called dead, and can be read a
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByRole('heading', { name: 'This link no longer works' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Try again' })).not.toBeInTheDocument()
+})
+
+test('why a provider sent somebody back is still said after the invitation had to be read twice', async () => {
+  const answers = [refusal(503, 'unavailable'), { email_hint: 'sasha@orvan.test' }]
+  answerApi({ 'GET /invites/t': () => answers.shift() })
+  router.go('/invite?token=t&error=oidc_state_invalid')
+  const invitation = new Invitation()
+  await expect.poll(() => invitation.unread).toBe(true)
+  await invitation.read()
+  expect(invitation.attempt.failure).toEqual({ key: 'error.oidc_state_invalid' })
+})
+
+test('the password works while the browser still waits for a passkey', async () => {
+  const passkey = deferred<Response>()
+  answerApi({
+    'POST /auth/passkey/login/start': () => passkey.promise,
+    'POST /auth/password/login': signIn('tom'),
+  })
+  const form = Object.assign(new SignInForm(), { email: 'tom@orvan.test', password: 'slow train' })
+  const waiting = form.usePasskey()
+  await form.submit()
+  expect([form.passkey.busy, session.account?.id]).toEqual([true, 'tom'])
+  passkey.resolve(refusal(503, 'unavailable'))
+  await waiting
 })
 
 test.each([
