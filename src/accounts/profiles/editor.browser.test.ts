@@ -59,6 +59,18 @@ test('a change is saved even when the list cannot be read afterwards', async () 
   expect(page.getByRole('alert').query()).toBeNull()
 })
 
+test('a picture is saved even when the list cannot be read afterwards', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await i18n.ensure('profiles', 'server')
+  const current = { ...mia, selected: true }
+  profileState.set({ items: [current], max: 5 })
+  answerApi({ 'PUT /profiles/m/avatar': undefined, 'GET /profiles': refusal(500, 'internal') })
+  await render(ProfileEditor, { profile: current, onclose() {} })
+  const chooser = document.querySelector('input[type=file]') as HTMLElement
+  await userEvent.upload(chooser, new File(['picture'], 'mia.png', { type: 'image/png' }))
+  await expect.element(page.getByText('Profile picture saved.')).toBeVisible()
+})
+
 test('a save that outlasts its editor reads the list again and closes nothing', async () => {
   const saved = deferred<object>()
   const mila = { ...mia, name: 'Mila' }

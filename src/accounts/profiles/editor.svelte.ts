@@ -3,8 +3,8 @@ import { isLost, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { checkAvatarFile } from '#core/ui/avatar.ts'
-import { holdFocus } from '#core/ui/in-place.ts'
 import { loadProfiles, profilesApi } from '../api/profiles.ts'
 import type { NewProfile, Profile, ProfileProof } from '../records.ts'
 import {
@@ -24,13 +24,13 @@ const LONGEST_PIN = 8
 /** What was typed into the editor, and what becomes of it. */
 export class ProfileEditing {
   form: ProfileForm
-  saving = $state(false)
-  error = $state.raw<Message>()
+  readonly saving = new Attempt((error) => this.#notSaved(error))
+  /** Is saved at once, and on its own. */
+  readonly picture = new Attempt()
   showProblems = $state(false)
   /** Waits for the profile's PIN or the account password. */
   pending = $state.raw<(proof: ProfileProof) => Promise<unknown>>()
   confirmingDeletion = $state(false)
-  picture = $state.raw<{ busy?: boolean; error?: Message; notice?: string }>({})
 
   readonly profile: Profile | undefined
   #close: () => void
@@ -73,8 +73,8 @@ export class ProfileEditing {
 
   async save(): Promise<void> {
     this.showProblems = true
-    this.error = undefined
-    if (this.saving || this.picture.busy || this.problems.length > 0) return
+    this.saving.clear()
+    if (this.saving.busy || this.picture.busy || this.problems.length > 0) return
     const { profile } = this
     if (!profile) return this.#run(() => this.#create())
     const patch = profilePatch(profile, this.form)
@@ -86,7 +86,7 @@ export class ProfileEditing {
 
   async remove(): Promise<void> {
     const { profile } = this
-    if (!profile || this.saving) return
+    if (!profile || this.saving.busy) return
     if (profile.has_pin) this.#askProof((proof) => profilesApi().remove(profile.id, proofHeaders(proof)))
     else await this.#run(() => profilesApi().remove(profile.id))
   }
@@ -130,19 +130,16 @@ export class ProfileEditing {
   }
 
   async #run(action: () => Promise<unknown>): Promise<void> {
-    const giveBackFocus = holdFocus()
-    this.saving = true
-    try {
+    await this.saving.run(async () => {
       await action()
       await this.#readAgain()
       this.#finish()
-    } catch (error) {
-      this.error = errorMessage(error)
-      if (isLost(error)) void this.#readAgain()
-    } finally {
-      this.saving = false
-      giveBackFocus()
-    }
+    })
+  }
+
+  #notSaved(error: unknown): Message {
+    if (isLost(error)) void this.#readAgain()
+    return errorMessage(error)
   }
 
   /** The server has the change. A list that cannot be read now must not look like a failed save. */
@@ -157,23 +154,17 @@ export class ProfileEditing {
 
   async changePicture(file?: File): Promise<void> {
     const { stored } = this
-    if (!stored || !this.mayChangePicture || this.picture.busy) return
-    const giveBackFocus = holdFocus()
-    this.picture = { busy: true }
-    try {
-      const problem = file && checkAvatarFile(file)
-      if (problem) {
+    if (!stored || !this.mayChangePicture) return
+    await this.picture.change(async () => {
+      const unfit = file && checkAvatarFile(file)
+      if (unfit) {
         await i18n.ensure('account')
-        this.picture = { error: problem }
+        this.picture.failure = unfit
         return
       }
       await (file ? profilesApi().uploadAvatar(stored.id, file) : profilesApi().removeAvatar(stored.id))
-      await loadProfiles()
-      this.picture = { notice: file ? 'profiles.avatar.saved' : 'profiles.avatar.removed' }
-    } catch (error) {
-      this.picture = { error: errorMessage(error) }
-    } finally {
-      giveBackFocus()
-    }
+      await this.#readAgain()
+      return { key: file ? 'profiles.avatar.saved' : 'profiles.avatar.removed' }
+    })
   }
 }
