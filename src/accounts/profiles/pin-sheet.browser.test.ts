@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-svelte'
 import { ApiError } from '#core/api/client.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { focusMoves } from '#core/testing/focus-moves.ts'
 import type { ProfileProof } from '../records.ts'
 import PinSheet from './PinSheet.svelte'
 
@@ -45,6 +46,19 @@ test('a refused PIN is gone, and its message with the next digit', async () => {
   await expect.element(page.getByText('0 digits entered')).toBeInTheDocument()
   await userEvent.keyboard('1')
   await expect.element(alert).toHaveTextContent('')
+})
+
+test('while a PIN is checked the focus goes nowhere else, and after a refusal back to the entry', async () => {
+  const answer = deferred()
+  await open(() => answer.promise)
+  await userEvent.keyboard('1234')
+  await expect.element(confirm).toHaveFocus()
+  const moves = focusMoves()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(confirm).toBeDisabled()
+  answer.reject(refusal(403, 'invalid_pin'))
+  await expect.element(alert).toHaveTextContent('Wrong PIN.')
+  expect(moves).toEqual([page.getByText('0 digits entered').element().parentElement])
 })
 
 test('too many tries lock the kind of proof that was sent, also when the other one is shown by then', async () => {

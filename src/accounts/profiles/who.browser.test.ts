@@ -8,6 +8,8 @@ import { onTold } from '#core/app/tabs.ts'
 import { onCloseVideo } from '#core/app/video.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
+import { focusMoves } from '#core/testing/focus-moves.ts'
 import type { Profile } from '../records.ts'
 import Who from './Who.svelte'
 
@@ -100,6 +102,22 @@ test('where no grown-up has a PIN any more, the way out of a kids profile begins
   await expect.element(page.getByLabelText('Account password')).toHaveFocus()
   await userEvent.keyboard('secret{Enter}')
   await expect.poll(() => router.path).toBe('/library/films')
+})
+
+test('a sign-out that failed leaves the focus on its button, and nothing else had it meanwhile', async () => {
+  const answer = deferred<Response>()
+  answerApi({ 'GET /profiles': list([anna], anna), 'POST /auth/logout': () => answer.promise })
+  await render(Who)
+  const button = tile('Sign out')
+  await expect.element(tile('Anna')).toBeVisible()
+  button.element().focus()
+  const moves = focusMoves()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button).toBeDisabled()
+  answer.resolve(refusal(503, 'unavailable'))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Could not sign out')
+  await expect.element(button).toHaveFocus()
+  expect(moves.filter((target) => target !== button.element())).toEqual([])
 })
 
 test('a forgotten PIN is removed by a proof of the account', async () => {
