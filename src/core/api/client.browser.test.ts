@@ -1,8 +1,10 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { connectivity } from '../app/connectivity.svelte.ts'
+import { profileState } from '../app/profiles.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
 import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
+import { answerApi } from '../testing/api.ts'
 import { deferred } from '../testing/deferred.ts'
 import { type ApiClient, type ApiError, api, call, createApiClient, createPageClient } from './client.ts'
 import { perhapsWithProof, within, withProof } from './traits.ts'
@@ -100,6 +102,20 @@ describe('a 401', () => {
     await failure(call(client.GET('/things')))
     expect(session.account?.id).toBe('b')
   })
+})
+
+test('a page whose profile was removed on another device asks who watches', async () => {
+  session.signedIn({ id: 'a', session_id: 's' } as Account)
+  const profile = { id: 'p', name: 'P', color: '', kids: false, has_pin: false }
+  profileState.set({ items: [{ ...profile, selected: true }], max: 5 })
+  onTestFinished(profileState.follow())
+  answerApi({
+    'GET /things': refusal(409, 'profile_required'),
+    'GET /profiles': { items: [{ ...profile, id: 'q', selected: false }], max: 5 },
+    'GET /me': { id: 'a', session_id: 's' },
+  })
+  await failure(call(client.GET('/things')))
+  await expect.poll(() => profileState.needsPick).toBe(true)
 })
 
 describe('without an answer', () => {

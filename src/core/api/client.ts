@@ -3,6 +3,7 @@ import { connectivity } from '../app/connectivity.svelte.ts'
 import { serverMeta } from '../app/meta.svelte.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase, unreachableError } from '../app/server.ts'
 import { session } from '../app/session.svelte.ts'
+import { lookAgain } from '../app/tabs.ts'
 import { viewer } from '../app/viewer.svelte.ts'
 import { DeadlineError, withDeadline } from '../plain/deadline.ts'
 import { shellLink } from '../platform/native-shell.ts'
@@ -210,9 +211,11 @@ export const inFlight: { n: number; idle?: () => void } = { n: 0 }
 
 const isUpload = (request: Request) => /gzip|octet/.test(request.headers.get('Content-Type') ?? '')
 
-/** Looks for the two refusals that concern the whole application, in copies of the answer. */
+/** Looks for the refusals that concern the whole application, in copies of the answer. */
 async function checkRefusal(answer: Response): Promise<void> {
   if (answer.status === 503) serverMeta.seen?.(answer.clone())
+  // Another device has removed the profile that watches here.
+  if (answer.status === 409 && viewer.known === 'profile' && (await codeOf(answer)) === 'profile_required') lookAgain()
   if (answer.status === 426 && (await codeOf(answer)) === 'client_outdated')
     (await import('../updates/prompt.ts')).outdated()
 }
