@@ -3,6 +3,7 @@ import { onSeen } from '../plain/on-seen.ts'
 import { connectivity } from './connectivity.svelte.ts'
 import { fetchMeta } from './meta.svelte.ts'
 import { router } from './router.svelte.ts'
+import { matchRoute } from './routes.ts'
 import { bumpScope } from './scope.ts'
 import { isForeignResponse, probeFetch } from './server.ts'
 import { session } from './session.svelte.ts'
@@ -188,10 +189,16 @@ async function readProfiles(): Promise<Response> {
 export const profileState = new ProfileState()
 export const activeProfile = new ActiveProfile()
 
+/** Where the page is, or where the sign-in that it shows leads. */
+function destination(): string {
+  const { path, query, route } = router
+  return (route.access === 'signedOut' && query.get('next')?.replace(/\?.*/, '')) || path
+}
+
 viewer.onChange(() => {
   const isWatched = viewer.known !== 'signedOut'
   // The server would take a last report for whoever watches now.
   closeVideo(isWatched)
   // The player's screen would start the film again, for them.
-  if (isWatched && router.route.id === 'player') router.go('/home', true)
+  if (isWatched && matchRoute(destination()).route.id === 'player') router.go('/home', true)
 })
