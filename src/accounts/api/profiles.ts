@@ -1,5 +1,5 @@
 import { api, call, callToRemove } from '#core/api/client.ts'
-import { isLost } from '#core/api/errors.ts'
+import { hasCode, isLost } from '#core/api/errors.ts'
 import { perhapsWithProof } from '#core/api/traits.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
@@ -19,8 +19,8 @@ async function switching(select: () => Promise<void>): Promise<void> {
     await changing(select())
   } catch (error) {
     reopen()
-    // An answer that was lost may have been a yes.
-    if (isLost(error)) lookAgain()
+    // An answer that was lost may have been a yes, and what is not found was removed on another device.
+    if (isLost(error) || hasCode(error, 'not_found')) lookAgain()
     throw error
   }
   tellTabs()

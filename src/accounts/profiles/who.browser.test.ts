@@ -10,6 +10,8 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { focusMoves } from '#core/testing/focus-moves.ts'
+import * as engine from '#core/tv/engine.ts'
+import { focus, useEngine } from '#core/tv/focus.ts'
 import type { Profile } from '../records.ts'
 import Who from './Who.svelte'
 
@@ -53,8 +55,11 @@ test('a switch that the server has accepted holds, and leads where the user want
   expect(scopeKey()).not.toBe(scope)
 })
 
-test('a switch that the server may have made before it failed has the page look who watches', async () => {
-  answerApi({ 'GET /profiles': list([anna]), 'POST /profiles/a/select': refusal(502, 'unavailable') })
+test.each([
+  ['that the server may have made before it failed', refusal(502, 'unavailable')],
+  ['to a profile that is gone', refusal(404, 'not_found')],
+])('a switch %s has the page look who watches', async (_, answer) => {
+  answerApi({ 'GET /profiles': list([anna]), 'POST /profiles/a/select': answer })
   await render(Who)
   const look = vi.fn()
   const stop = onTold(look)
@@ -134,4 +139,17 @@ test('a forgotten PIN is removed by a proof of the account', async () => {
   await userEvent.keyboard('secret{Enter}')
   await expect.element(page.getByText('The PIN for Boris has been removed.')).toBeVisible()
   await expect.element(page.getByText('PIN protected')).not.toBeInTheDocument()
+})
+
+test('Back on a remote leads from the picker to where it was opened, once somebody is chosen', async () => {
+  useEngine(engine)
+  answerApi({ 'GET /profiles': list([anna, boris]) })
+  const back = vi.spyOn(router, 'back').mockReturnValue(true)
+  await render(Who)
+  await expect.element(tile('Anna')).toBeVisible()
+  focus.handle('back')
+  expect(back).not.toHaveBeenCalled()
+  profileState.set(list([anna, boris], anna))
+  focus.handle('back')
+  expect(back).toHaveBeenCalledOnce()
 })
