@@ -4,6 +4,7 @@ import type { NativeAppBuild } from '#core/app/meta.svelte.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { type Account, session } from '#core/app/session.svelte.ts'
+import { onCloseVideo } from '#core/app/video.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { recordNativeApps } from '#core/updates/native-apps.svelte.ts'
 import type { Profile } from '../records.ts'
@@ -49,17 +50,32 @@ test('lists the apps where the server has some', async () => {
   expect(router.path).toBe('/apps')
 })
 
-test('signs out, unless the server could not', async () => {
+test('signs out after the last report on an open video, unless the server could not', async () => {
   profileState.set({ items: [anna], max: 5 })
+  const steps: string[] = []
+  onCloseVideo({
+    close() {},
+    async leave() {
+      steps.push('left')
+      return () => steps.push('reopened')
+    },
+  })
   let refused = refusal(503, 'unavailable')
-  answerApi({ 'POST /auth/logout': () => refused })
+  answerApi({
+    'POST /auth/logout': () => {
+      steps.push('logout')
+      return refused
+    },
+  })
   openMenu()
   await signOut.click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Could not sign out.')
   expect([router.path, session.status]).toEqual(['/home', 'signedIn'])
+  expect(steps.splice(0)).toEqual(['left', 'logout', 'reopened'])
   // The session had already ended.
   refused = refusal(401, 'unauthorized')
   await signOut.click()
   await expect.element(dialog).not.toBeInTheDocument()
   await expect.poll(() => [router.path, session.status]).toEqual(['/signin', 'anonymous'])
+  expect(steps).toEqual(['left', 'logout'])
 })

@@ -1,15 +1,21 @@
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { leaveVideo } from '#core/app/video.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import { isUnauthorized } from './checks.ts'
 
 /** Ends the session and opens the sign-in page at the given address. */
 async function leave(address: string): Promise<void> {
+  // The last report on an open video is taken only while the session holds.
+  const reopen = await leaveVideo()
   try {
     await authApi().logout()
   } catch (error) {
     // A session that had already ended is as good as signed out.
-    if (!isUnauthorized(error)) throw error
+    if (!isUnauthorized(error)) {
+      reopen()
+      throw error
+    }
   }
   // In one turn: in between, the route guard would send a signed-in user back home.
   router.go(address, true)
