@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { music } from '../music.ts'
@@ -13,6 +14,7 @@ const silent = { entries: [], currentId: '', engaged: false, wanted: false, play
 let sent: HubMessage[]
 beforeEach(() => {
   vi.useFakeTimers()
+  viewer.has([{ id: 'anna', kids: false, selected: true }])
   sent = []
   vi.spyOn(hub, 'send').mockImplementation((message) => sent.push(message) > 0)
   vi.spyOn(music, 'stop').mockImplementation(async () => void Object.assign(musicState, silent))
@@ -114,6 +116,15 @@ describe('music offered by another device', () => {
       ['b', false, 'busy'],
       ['a', false, 'declined'],
     ])
+  })
+
+  test('is refused while nobody is chosen, and does not wait for the next one', async () => {
+    viewer.has([{ id: 'anna', kids: false, selected: false }])
+    offer('a')
+    expect(answers()).toEqual([['a', false, 'failed']])
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(incoming.offer).toBeUndefined()
+    expect(music.continueQueue).not.toHaveBeenCalled()
   })
 
   test('which this profile may not open is refused, and what plays goes on without a question', async () => {

@@ -1,4 +1,5 @@
 import { ApiError } from '#core/api/errors.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import { createLibraryApi } from '#library/api/library.ts'
 import { finite, type Handoff, type HandoffReason, readHandoff } from '../messages.ts'
@@ -56,7 +57,10 @@ class Incoming {
     const leftMs = Math.max(0, (finite(valid_for_s) ?? OFFER_S) - MARGIN_S) * 1000
     const until = performance.now() + leftMs
     const offer: IncomingOffer = { from, id, handoff, title: '', replaces: isBusyHere(), until }
-    if (this.#offer || this.#underWay) {
+    if (viewer.known !== 'profile') {
+      // It would wait for whoever is chosen next, and begin in their name.
+      answer(offer, 'failed')
+    } else if (this.#offer || this.#underWay) {
       answer(offer, 'busy')
     } else if (!offer.replaces && navigator.userActivation?.hasBeenActive) {
       // Browsers let media sound only on a page that somebody has used.
