@@ -89,6 +89,15 @@ test('a link to watch through has terms of its own', async () => {
   await expect.element(panel.getByLabelText('Viewing PIN')).toHaveValue('')
 })
 
+test('a new link comes into sight below a form that fills the screen', async () => {
+  const panel = await open({ [ALL]: { links: [link('old')], guest }, [MAKE]: link('new', { watch: true }) })
+  panel.container.style.cssText = 'height: 20rem; overflow: auto'
+  await panel.getByRole('checkbox', { name: 'Allow watching' }).click()
+  await panel.press('Create link')
+  await expect.element(panel.getByRole('button', { name: 'Revoke' }).first()).toBeInViewport({ ratio: 1 })
+  expect(panel.rows()).toEqual(['new', 'old'])
+})
+
 test('a locked PIN is replaced, which shows who has come to watch meanwhile; they and the link itself go', async () => {
   const locked = link('a', { watch: true, pin_set: true, pin_locked: true })
   let links = [locked]

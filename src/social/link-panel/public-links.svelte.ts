@@ -35,6 +35,9 @@ export class PublicLinks {
     return FAILURE
   })
 
+  /** The id of the link that was made last. */
+  made = $state<string>()
+
   /** Kept apart from the reading, which may answer after them and still be older. */
   #edits = $state.raw<Edit[]>([])
   readonly #reading = new Reading(async () => {
@@ -70,6 +73,7 @@ export class PublicLinks {
   create(wanted: PublicLinkCreate): Promise<boolean> {
     return this.#change(async () => {
       const link = await socialApi().createPublicLink(wanted)
+      this.made = link.id
       this.#edit((links) => upsertLink(links, link))
       this.host.oncreated?.(link)
     })
