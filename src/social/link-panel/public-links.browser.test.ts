@@ -142,6 +142,20 @@ test('a first reading that comes late neither drops a link made meanwhile nor br
   await expect.poll(addresses).toHaveLength(2)
 })
 
+test('a link that has ended meanwhile goes when it is given a new PIN', async () => {
+  let links = [link('ended', { watch: true }), link('other')]
+  const panel = await open({
+    [ALL]: () => ({ links, guest }),
+    'POST /me/public-links/ended/pin': refusal(404, 'not_found'),
+  })
+  links = links.slice(1)
+  await panel.press('New PIN')
+  await panel.getByLabelText('New PIN').fill('123456')
+  await panel.press('Set PIN')
+  await expect.element(panel.getByRole('alert')).toHaveTextContent('The link was not changed.')
+  await expect.poll(panel.rows).toEqual(['other'])
+})
+
 test('a copy that failed is forgotten when another link is copied', async () => {
   const panel = await open({ [ALL]: { links: [link('a'), link('b')], guest } })
   vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValueOnce(new Error('refused')).mockResolvedValue()

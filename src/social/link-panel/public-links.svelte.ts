@@ -1,4 +1,4 @@
-import { isLost, type Message } from '#core/api/errors.ts'
+import { ApiError, isLost, type Message } from '#core/api/errors.ts'
 import { serverMeta } from '#core/app/meta.svelte.ts'
 import { serverBase } from '#core/app/server.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
@@ -23,6 +23,8 @@ export interface LinkHost {
 
 type Edit = (links: PublicLink[]) => PublicLink[]
 
+const isGone = (error: unknown) => error instanceof ApiError && error.status === 404
+
 const FAILURE = { key: 'social.share.error' }
 
 export const linkAddress = (token: string): string => publicLinkUrl(token, serverMeta.meta?.public_url ?? serverBase())
@@ -30,8 +32,8 @@ export const linkAddress = (token: string): string => publicLinkUrl(token, serve
 /** The public links of a title or a list. One change at a time. */
 export class PublicLinks {
   readonly attempt = new Attempt((error) => {
-    // A link that nobody sees would go on letting people in.
-    if (isLost(error)) void this.load()
+    // A link that nobody sees would go on letting people in, and one that has ended lets nobody in.
+    if (isLost(error) || isGone(error)) void this.load()
     return FAILURE
   })
 
