@@ -1,5 +1,6 @@
 import { expect } from 'vitest'
 import { it } from './app.ts'
+import { signIn } from './sign-in.ts'
 
 const FILM = 'a-cure-for-echoes'
 const ANNA = 'anna@orvan.test'
@@ -62,4 +63,23 @@ it('a child gets nothing that is for grown-ups while the server cannot say who w
   await page.getByRole('button', { name: 'Profile menu: Mia' }).waitFor()
   await page.getByText('A kids profile').waitFor()
   expect(await page.evaluate(() => document.documentElement.dataset.shown)).toBeUndefined()
+})
+
+it('a film goes on for whoever was signed out of it, and does not begin in the name of somebody else', async ({
+  house: { control, people },
+  visit,
+}) => {
+  const passwordOf = (email: string) => people.find((person) => person.email === email)?.password ?? ''
+  const page = await visit({ as: 'olga@orvan.test' })
+  const film = page.locator('video')
+  await page.goto(`play/${FILM}`)
+  for (const email of ['olga@orvan.test', 'marta@orvan.test']) {
+    await film.waitFor()
+    control.endSessions('olga@orvan.test')
+    await page.waitForURL(/signin\?next=%2Fplay/)
+    await signIn(page, email, passwordOf(email))
+  }
+  await page.waitForURL(/home$/)
+  await page.getByRole('button', { name: 'Profile menu: Marta' }).waitFor()
+  expect(await film.count()).toBe(0)
 })

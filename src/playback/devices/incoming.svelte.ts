@@ -57,7 +57,7 @@ class Incoming {
     const leftMs = Math.max(0, (finite(valid_for_s) ?? OFFER_S) - MARGIN_S) * 1000
     const until = performance.now() + leftMs
     const offer: IncomingOffer = { from, id, handoff, title: '', replaces: isBusyHere(), until }
-    if (viewer.known !== 'profile') {
+    if (viewer.known === 'account') {
       // It would wait for whoever is chosen next, and begin in their name.
       answer(offer, 'failed')
     } else if (this.#offer || this.#underWay) {
