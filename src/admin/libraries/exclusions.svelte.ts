@@ -1,15 +1,10 @@
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { merge } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { exclusionsApi } from './api.ts'
 
 /** One entry to a line, without blanks and repeats. */
 const listOf = (text: string) => [...new Set(text.split('\n').map((line) => line.trim()))].filter(Boolean)
-
-/** What is listed here, but for what somebody else has added or taken out since it was read. */
-const withTheirs = (read: string[], mine: string[], theirs: string[]) => [
-  ...mine.filter((entry) => theirs.includes(entry) || !read.includes(entry)),
-  ...theirs.filter((entry) => !read.includes(entry) && !mine.includes(entry)),
-]
 
 /** The excluded folders as the server holds them, and as they are being edited. */
 export class Exclusions {
@@ -36,8 +31,8 @@ export class Exclusions {
     await this.saving.change(async () => {
       const latest = await this.#api.read()
       const lists = {
-        patterns: withTheirs(read.patterns, listOf(this.patterns), latest.patterns),
-        mount_mappings: withTheirs(read.mount_mappings, listOf(this.mounts), latest.mount_mappings),
+        patterns: merge(read.patterns, listOf(this.patterns), latest.patterns),
+        mount_mappings: merge(read.mount_mappings, listOf(this.mounts), latest.mount_mappings),
       }
       await this.#api.save(lists)
       const saved = { ...latest, ...lists }

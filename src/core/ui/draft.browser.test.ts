@@ -23,6 +23,13 @@ test('what others save reaches every value but those that were changed here', ()
   expect(draft.changed).toBe(false)
 })
 
+test('of a list, what was put in and taken out here joins what others have done to it', () => {
+  const draft = new Draft(['music', 'films', 'old'], (ids) => ({ ids: [...ids] }))
+  draft.form.ids = ['music', 'films', 'mine']
+  draft.follow(['films', 'old', 'theirs'])
+  expect(draft.form.ids).toEqual(['films', 'mine', 'theirs'])
+})
+
 test('a save sends its changes over what is stored now, and what is typed meanwhile outlives the answer', async () => {
   const draft = open()
   draft.form.path = '/b'

@@ -9,9 +9,19 @@ function isSame(a: unknown, b: unknown): boolean {
   return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((key) => isSame(a[key], b[key]))
 }
 
-/** Theirs, but for what was changed here since `base`. A list is one value. */
+/** A list of ids or words; which of two records stand for the same thing, nobody here can tell. */
+const isPlainList = (value: unknown): value is unknown[] => Array.isArray(value) && !value.some(isTable)
+
+/** Theirs, with what was put in here since `base`, and without what was taken out. */
+const mergeLists = (base: unknown[], mine: unknown[], theirs: unknown[]): unknown[] => [
+  ...mine.filter((entry) => theirs.includes(entry) || !base.includes(entry)),
+  ...theirs.filter((entry) => !base.includes(entry) && !mine.includes(entry)),
+]
+
+/** Theirs, but for what was changed here since `base`. A list of records is one value. */
 export function merge<T>(base: T, mine: T, theirs: T): T {
   if (isSame(mine, base)) return theirs
+  if (isPlainList(base) && isPlainList(mine) && isPlainList(theirs)) return mergeLists(base, mine, theirs) as T
   if (!isTable(base) || !isTable(mine) || !isTable(theirs)) return mine
   const keys = new Set([...Object.keys(theirs), ...Object.keys(mine)])
   return Object.fromEntries([...keys].map((key) => [key, merge(base[key], mine[key], theirs[key])])) as T
