@@ -5,18 +5,19 @@ import { haltOf, type NoteAuth } from './halt.ts'
 /** One document of the server that a poller can keep up to date. Only the newest answer counts. */
 export class AdminDoc<T> {
   #reading: Reading<T>
+  #fetch: (signal: AbortSignal) => Promise<T>
 
   /** Without `onHalt` a 401 or 403 is a failure like any other. */
   #onHalt: NoteAuth | undefined
 
   constructor(fetcher: (signal: AbortSignal) => Promise<T>, onHalt?: NoteAuth) {
     this.#onHalt = onHalt
-    this.#reading = new Reading((signal) =>
+    this.#fetch = (signal) =>
       fetcher(signal).catch((error) => {
         onHalt?.(error)
         throw error
-      }),
-    )
+      })
+    this.#reading = new Reading(this.#fetch)
   }
 
   /** The last data received; it stays through later failures. */
@@ -48,10 +49,13 @@ export class AdminDoc<T> {
     if (this.#failed) throw this.error
   }
 
-  /** As it is now, for a save that must not undo what others did. */
+  /**
+   * As it is now, for a save that must not undo what others did. It waits for an answer of its own: a poll that begins
+   * meanwhile would have `load` end with what was known before.
+   */
   async latest(): Promise<T> {
-    await this.load()
-    return this.data as T
+    this.data = await this.#fetch(new AbortController().signal)
+    return this.data
   }
 
   /** The same for callers that leave a failure to `error`. */

@@ -73,6 +73,16 @@ test('an unchanged document is asked for by its tag and kept', async () => {
   expect(fetch.mock.calls).toEqual([[undefined], ['a']])
 })
 
+test('what a save goes on top of is read for it, even when a poll begins meanwhile', async () => {
+  const { api, store } = await open()
+  const asked = deferred<unknown>()
+  api.storage.mockReturnValueOnce(asked.promise).mockReturnValue(new Promise(() => {}))
+  const latest = store.overview.latest()
+  void store.overview.load()
+  asked.resolve({ notModified: false, data: 'theirs' })
+  expect(await latest).toBe('theirs')
+})
+
 test('the largest titles hold each title once, and nothing of a library that was left', async () => {
   const { api, store } = await open()
   const titles = (...ids: string[]) => ({ items: ids.map((item_id) => ({ item_id })), next_cursor: 'next' })
