@@ -178,6 +178,45 @@ describe('a service', () => {
   })
 })
 
+test.each([
+  {
+    id: 'radarr',
+    saved: 'radarr/settings',
+    before: radarr,
+    theirs: { ...radarr, url: 'http://theirs' },
+    async edit() {
+      await button('Replace').click()
+      await field('API key').fill('new key')
+    },
+    test: 'Test connection',
+    sends: { mode: 'existing', url: 'http://theirs', api_key: 'new key' },
+  },
+  {
+    id: 'mail',
+    saved: 'mail',
+    before: { provider: 'resend', sender_name: 'Orvan', sender_address: 'a@b.c', secret_set: true },
+    theirs: { provider: 'resend', sender_name: 'Theirs', sender_address: 'theirs@b.c', secret_set: true },
+    edit: () => field('Reply-to address').fill('me@b.c'),
+    test: 'Send a test email',
+    sends: { provider: 'resend', sender_name: 'Theirs', sender_address: 'theirs@b.c', reply_to: 'me@b.c' },
+  },
+])(
+  'the settings of $id are tested and saved over what another administrator has saved meanwhile',
+  async ({ id, saved, before, theirs, edit, test: press, sends }) => {
+    const { answer, bodies } = await open(id, {
+      [`GET ${saved}`]: before,
+      [`POST ${id}/test`]: id === 'mail' ? { connection: passed } : passed,
+      [`PUT ${id}`]: theirs,
+    })
+    await edit()
+    answer(`GET ${saved}`, theirs)
+    await button(press).click()
+    await button('Save').click()
+    await expect.element(text('Saved.')).toBeVisible()
+    expect([...bodies(`POST ${id}/test`), ...bodies(`PUT ${id}`)]).toEqual([sends, sends])
+  },
+)
+
 test('a mail test shows the provider’s words as text, and a mistyped sender stops it', async () => {
   const { bodies } = await open('mail', {
     'GET mail': { provider: 'resend', sender_address: 'a@b', secret_set: true },

@@ -108,6 +108,14 @@ export class IntegrationEditor<Settings = unknown> {
     )
   }
 
+  /** The same for a form whose whole is saved: it is tested on top of what others have saved since it was opened. */
+  testLatest(request: () => Promise<MailTest | ServiceCheck>): Promise<void> {
+    return this.test(async () => {
+      await this.doc.latest()
+      return request()
+    })
+  }
+
   /** For whatever the server writes to its audit log. Answers whether it went through. */
   async write(task: () => Promise<unknown>): Promise<boolean> {
     this.#fields = {}
@@ -129,6 +137,14 @@ export class IntegrationEditor<Settings = unknown> {
       this.saves++
       this.#source.changed()
     })
+  }
+
+  /** The same for a form that `testLatest` has tested: it is saved just as it passed. */
+  saveTested<Form extends object>(
+    draft: Draft<Settings | undefined, Form>,
+    send: (form: Form) => Promise<Settings>,
+  ): Promise<boolean> {
+    return this.save(() => draft.save(async () => undefined, send))
   }
 
   /** The same for a form that was never tested as a whole: it goes on top of what others have saved since. */
