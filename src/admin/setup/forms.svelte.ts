@@ -1,6 +1,6 @@
 import { ApiError, hasCode } from '#core/api/errors.ts'
 import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
-import { merge } from '#core/ui/draft.svelte.ts'
+import { merge, mergeLists } from '#core/ui/draft.svelte.ts'
 import { type CheckView, checkResultView } from '../services/check-view.ts'
 import type { HardwareCheck, ServiceCheck, ServiceId, ServiceMode, SimpleResult } from '../services/records.ts'
 import { serviceIds } from '../services/tables.ts'
@@ -15,7 +15,15 @@ import {
   storageBody,
   tmdbBody,
 } from './bodies.ts'
-import { hydrateDraft, newLibraryFolder, newSetupDraft, recordOf, type ServiceDraft, type SetupDraft } from './draft.ts'
+import {
+  hydrateDraft,
+  type LibraryFolder,
+  newLibraryFolder,
+  newSetupDraft,
+  recordOf,
+  type ServiceDraft,
+  type SetupDraft,
+} from './draft.ts'
 import type { Acceleration, HardwareProbe, SetupState } from './records.ts'
 import { defaultDevices } from './tables.ts'
 import { Verdict } from './verdict.svelte.ts'
@@ -27,6 +35,12 @@ const simply = (check: ServiceCheck, passed: string): SimpleResult => ({
 
 const signatureOf = ({ mode, url, apiKey, username, password }: ServiceDraft): string =>
   JSON.stringify([mode, url.trim(), apiKey, username.trim(), password])
+
+/** Each device may have changed another folder. The rows of this one keep their ids, and new ones get their own. */
+function mergeFolders(base: LibraryFolder[], mine: LibraryFolder[], theirs: LibraryFolder[]): LibraryFolder[] {
+  const arrived = theirs.map(({ kind, path }) => newLibraryFolder(kind, path))
+  return mergeLists(base, mine, arrived, ({ kind, path }) => `${kind} ${path}`)
+}
 
 /** What is typed, what the server holds and what the tests said. Its requests throw; the store words their failures. */
 export class SetupForms {
@@ -71,7 +85,12 @@ export class SetupForms {
     const theirs = structuredClone(before)
     hydrateDraft(theirs, this.server)
     this.#base = theirs
-    Object.assign(this.draft, merge(before, $state.snapshot(this.draft), theirs))
+    const mine = $state.snapshot(this.draft)
+    const merged = merge(before, mine, theirs)
+    if (merged.libraries !== theirs.libraries) {
+      merged.libraries = mergeFolders(before.libraries, mine.libraries, theirs.libraries)
+    }
+    Object.assign(this.draft, merged)
     for (const service of serviceIds) {
       const isNews = signatureOf(theirs.services[service]) !== signatureOf(before.services[service])
       // Nobody asked, so a failure is nobody's business; the summary counts it as unchecked.

@@ -251,6 +251,21 @@ describe('on a second device', () => {
     expect(draft.email).toMatchObject({ provider: 'resend', from: 'mine@orvan.test' })
   })
 
+  test('a changed folder joins the one that the first has changed', async () => {
+    const { wizard, draft, table, sent } = await open({ 'PUT /setup/libraries': { items: [] } }, '/setup/libraries')
+    const [films, series, music] = draft.libraries.map(({ kind, path }) => ({ kind, path }))
+    Object.assign(draft.libraries[1] ?? {}, { path: '/mine' })
+    table['GET /setup'] = { ...underWay, libraries: [{ ...films, path: '/theirs' }, series, music] }
+    await wizard.save('libraries')
+    const body = sent.find(({ call }) => call === 'PUT /setup/libraries')?.body
+    const items = [
+      { kind: 'series', path: '/mine' },
+      { kind: 'music', path: music?.path },
+      { kind: 'movies', path: '/theirs' },
+    ]
+    expect(body).toMatchObject({ items })
+  })
+
   test('an answer from before a save undoes nothing of it', async () => {
     const { wizard, draft, table, sent } = await open({ 'PUT /setup/storage': { locations: [] } }, '/setup/storage')
     const late = deferred<object>()

@@ -12,11 +12,22 @@ function isSame(a: unknown, b: unknown): boolean {
 /** A list of ids or words; which of two records stand for the same thing, nobody here can tell. */
 const isPlainList = (value: unknown): value is unknown[] => Array.isArray(value) && !value.some(isTable)
 
-/** Theirs, with what was put in here since `base`, and without what was taken out. */
-const mergeLists = (base: unknown[], mine: unknown[], theirs: unknown[]): unknown[] => [
-  ...mine.filter((entry) => theirs.includes(entry) || !base.includes(entry)),
-  ...theirs.filter((entry) => !base.includes(entry) && !mine.includes(entry)),
-]
+/**
+ * Theirs, with what was put in here since `base`, and without what was taken out. For records, `nameOf` tells which two
+ * are the same.
+ */
+export function mergeLists<T>(
+  base: T[],
+  mine: T[],
+  theirs: T[],
+  nameOf: (entry: T) => unknown = (entry) => entry,
+): T[] {
+  const holds = (list: T[], entry: T) => list.some((each) => nameOf(each) === nameOf(entry))
+  return [
+    ...mine.filter((entry) => holds(theirs, entry) || !holds(base, entry)),
+    ...theirs.filter((entry) => !holds(base, entry) && !holds(mine, entry)),
+  ]
+}
 
 /** Theirs, but for what was changed here since `base`. A list of records is one value. */
 export function merge<T>(base: T, mine: T, theirs: T): T {
