@@ -4,7 +4,7 @@ import { Kept, viewer } from '#core/app/viewer.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { sharingApi } from './api.ts'
-import { isForbidden, sharingRefusal } from './errors.ts'
+import { isForbidden, isOutdated, sharingRefusal } from './errors.ts'
 import { pendingInvites, renewalOf } from './invites.ts'
 import type { AdminUser, InviteCreated, InviteRecord } from './records.ts'
 
@@ -58,9 +58,13 @@ export class Access {
   }
 
   setSuspended(id: string, suspended: boolean): Promise<boolean> {
-    return this.attempt.run(async () => {
+    const change = async () => {
       await (suspended ? sharingApi().suspend(id) : sharingApi().unsuspend(id))
       this.personChanged({ id, suspended })
+    }
+    return this.attempt.run(change, (error) => {
+      if (isOutdated(error)) void this.reading.load()
+      return sharingRefusal(error)
     })
   }
 

@@ -4,17 +4,22 @@ import { Draft } from '#core/ui/draft.svelte.ts'
 import { nothingShare } from '../shares.ts'
 import type { PersonChange } from './access.svelte.ts'
 import { sharingApi } from './api.ts'
-import { sharingRefusal } from './errors.ts'
+import { isOutdated, sharingRefusal } from './errors.ts'
 import type { AdminUser, UserRole } from './records.ts'
 
 interface Listeners {
   onchanged(change: PersonChange): void
   onremoved(id: string): void
+  /** Somebody else has removed or changed the account. */
+  onoutdated(): void
 }
 
 /** What the person sheet does to one account. An answer that outlives the sheet still reaches the right row. */
 export class Person {
-  readonly attempt = new Attempt(sharingRefusal)
+  readonly attempt = new Attempt((error) => {
+    if (isOutdated(error)) this.#tell.onoutdated()
+    return sharingRefusal(error)
+  })
   /** What the editor shows, saved or not. */
   readonly draft: Draft<Share, Share>
   #saved = $state(false)

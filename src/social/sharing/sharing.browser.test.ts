@@ -261,6 +261,23 @@ test('a late answer changes its own row and leaves the sheet that is open by the
   await expect.element(screen.getByLabelText('New e-mail')).toHaveValue('bob@x.test')
 })
 
+test('an account that another administrator has removed leaves the list once an action is refused', async () => {
+  const both = { items: [user('bob', { share }), user('eve'), user('me', { role: 'admin' })] }
+  let stored = both
+  const screen = await open('admin', { 'GET /admin/users?limit=100': () => stored })
+  await screen.press('Manage eve')
+  stored = { items: both.items.filter(({ id }) => id !== 'eve') }
+  await screen.press('Save access')
+  // The sheet stays, with the reason.
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('That did not work.')
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(screen.people()).toEqual(['me', 'bob']))
+  stored = { items: stored.items.filter(({ id }) => id !== 'bob') }
+  await screen.press('Close access for bob')
+  await screen.press('Close access')
+  await vi.waitFor(() => expect(screen.people()).toEqual(['me']))
+})
+
 test('a chosen template is updated, and keeps the form when that fails', async () => {
   let answer: unknown = refusal(500, 'internal')
   const screen = await open('admin', { 'PUT /admin/sharing-templates/t1': () => answer })
