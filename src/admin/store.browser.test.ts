@@ -116,6 +116,15 @@ test('a new backup comes first and is followed until it is written; older pages 
   expect(list.backupsNext).toBeUndefined()
 })
 
+test('a backup that somebody else has begun shows as soon as it is in the way', async () => {
+  const { api, store } = await open()
+  api.createBackup.mockRejectedValue(refused(409, 'backup_running'))
+  api.backups.mockResolvedValue(backups(['theirs', 'running']))
+  expect(await store.backupList.createBackup()).toBe(false)
+  await pass()
+  expect(store.backupList.backupRunning).toBe(true)
+})
+
 test('an update is followed until it ends, and takes one action at a time', async () => {
   const { api, store } = await open()
   api.updates.mockResolvedValueOnce(updates('done')).mockResolvedValue(updates('rolling_back'))

@@ -102,7 +102,10 @@ export class BackupList {
   #act(attempt: Attempt, action: () => Promise<void>): Promise<boolean> {
     this.backupError = undefined
     return attempt.run(action, (error) => {
-      if (!this.#noteAuth(error)) this.backupError = errorMessage(error)
+      if (this.#noteAuth(error)) return
+      this.backupError = errorMessage(error)
+      // Another administrator may have begun the backup that is in the way.
+      this.refreshBackups().catch(() => {})
       return this.backupError
     })
   }
