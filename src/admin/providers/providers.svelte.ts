@@ -72,8 +72,8 @@ export class Providers {
       this.close()
       await this.list.load()
     })
-    // The name may be taken by an earlier try whose answer was lost.
-    if (this.saving.fieldErrors.length > 0) void this.list.load()
+    // The name may be taken by an earlier try whose answer was lost, or somebody else has deleted the provider.
+    if (!saved) void this.list.load()
     return saved
   }
 
