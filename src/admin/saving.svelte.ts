@@ -2,10 +2,12 @@ import type { Message } from '#core/api/errors.ts'
 import { errorMessage, fieldErrors } from '#core/api/present.ts'
 import { say } from '#core/i18n/i18n.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import type { NoteAuth } from './halt.ts'
 
 /** The saving of a form: a refused field has its reason beside it, any other failure is the attempt's. */
 export class Saving {
   readonly attempt = new Attempt((error) => {
+    if (this.#take(error)) return
     this.#fields = fieldErrors(error)
     const shown = Object.keys(this.#fields).some(
       (pointer) => this.#pointers === 'any' || this.#pointers.includes(pointer),
@@ -16,12 +18,17 @@ export class Saving {
   #fields = $state.raw<Record<string, Message>>({})
   #pointers: readonly string[] | 'any'
   #savedKey: string | undefined
+  #take: NoteAuth
   #edits = 0
 
-  /** `pointers` are those of the fields that the form shows. */
-  constructor(pointers: readonly string[] | 'any', savedKey?: string) {
+  /**
+   * `pointers` are those of the fields that the form shows. What `take` takes is the console's to say: here it would
+   * still stand when the console goes on.
+   */
+  constructor(pointers: readonly string[] | 'any', savedKey?: string, take: NoteAuth = () => false) {
     this.#pointers = pointers
     this.#savedKey = savedKey
+    this.#take = take
   }
 
   get fieldErrors(): Message[] {

@@ -62,6 +62,24 @@ test('a tab that reads for itself halts the console, too, and is read again', as
   await expect.element(button(i18n.t('admin.oidc.add'))).toBeVisible()
 })
 
+test('a save that halts the console keeps its form, and says nothing of it once the console goes on', async () => {
+  const rules = { cpu_pct: 90, gpu_pct: 95, sustained_minutes: 10, clear_margin_pct: 5 }
+  const inForce = { rules: { ...rules, free_space_pct: 10, free_space_bytes: 0, failed_jobs: 10 }, saved: false }
+  answerApi({
+    'GET /admin/alerts': { firing: [], history: [] },
+    'GET /admin/alerts/rules': { ...inForce, defaults: inForce.rules },
+    'PUT /admin/alerts/rules': refusal(403, 'step_up_required'),
+  })
+  router.go('/admin?tab=alerts')
+  await render(Admin)
+  const field = page.getByRole('textbox').first()
+  await field.fill('55')
+  await button('Save rules').click()
+  await button('Try again').click()
+  await expect.element(field).toHaveValue('55')
+  await expect.element(page.getByText(i18n.t('error.step_up_required'))).not.toBeInTheDocument()
+})
+
 test('a sheet that is open when the console halts stays in sight, and the note follows it', async () => {
   const { refuse } = open()
   await render(Admin)
