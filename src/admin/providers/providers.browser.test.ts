@@ -102,3 +102,15 @@ test('a provider that is deleted takes its open form along', async () => {
   await button('Delete for good').click()
   await expect.element(page.getByLabelText('Scopes')).not.toBeInTheDocument()
 })
+
+test('a provider that somebody else has deleted leaves the list with the save that finds out, and not its form', async () => {
+  let items = [lantern]
+  await open({ 'GET /admin/oidc-providers': () => ({ items }) })
+  await button('Edit Lantern').click()
+  await page.getByLabelText('Scopes').fill('mine')
+  items = []
+  await button('Save').click()
+  await expect.element(button('Edit Lantern')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  await expect.element(page.getByLabelText('Scopes')).toHaveValue('mine')
+})
