@@ -575,6 +575,63 @@ describe('what was watched', () => {
     expect(await opensAt()).toBe(70)
   })
 
+  test('on another device is where a copy goes on without a network, though nobody has opened it since', async () => {
+    const item = { id: 'f', name: 'Film', kind: 'film' }
+    const { answers, downloaded, sent } = await setUp()
+    await downloaded()
+    answers['GET /items/f'] = { ...item, watch: { position_s: 60 } }
+    answers['GET /me/continue?limit=12&resume_only=true'] = { items: [{ item, position_s: 60 }] }
+    const next = await openPage(sent)
+    await expect.poll(() => next.find('f')?.positionS).toBe(60)
+
+    // Watched to its end, it is no longer among those that were begun.
+    answers['GET /items/f'] = { ...item, watch: { watched: true } }
+    answers['GET /me/continue?limit=12&resume_only=true'] = { items: [] }
+    const last = await openPage(sent)
+    await expect.poll(() => last.find('f')).toMatchObject({ watched: true })
+  })
+
+  test('since the server was told is not taken back by its answer', async () => {
+    const { offline, answers, downloaded, sent } = await setUp()
+    await downloaded()
+    const answer = deferred<object>()
+    answers['POST /offline/sync'] = () => answer.promise
+    const watch = (positionS: number) => {
+      offline.played('f', positionS, 100)
+      offline.queue({ kind: 'progress', itemId: 'f', sessionId: 'x', positionS })
+    }
+    sent.length = 0
+    watch(10)
+    await expect.poll(() => bodies<OfflineSyncRequest>(sent, 'POST /offline/sync')[0]?.ops).toHaveLength(1)
+    watch(40)
+    await expect.poll(() => offline.find('f')?.positionS).toBe(40)
+    const waiting = async () => (await outboxTable(await openOfflineDb(indexedDB)).all()).map((op) => op.positionS)
+    await expect.poll(waiting).toEqual([40])
+    const [first] = bodies<OfflineSyncRequest>(sent, 'POST /offline/sync')
+    answers['POST /offline/sync'] = refusal(500, 'internal')
+    answer.resolve({ results: first?.ops.map(({ id }) => ({ id, state: { item_id: 'f', position_s: 10 } })) })
+    await offline.sync()
+    expect(offline.find('f')?.positionS).toBe(40)
+  })
+
+  test('while the server was asked for the place is newer than what it says', async () => {
+    const { offline, answers, downloaded, sent } = await setUp()
+    await downloaded()
+    const item = deferred<object>()
+    answers['GET /items/f'] = () => item.promise
+    answers['POST /offline/sync'] = refusal(500, 'internal')
+    sent.length = 0
+    const opening = offline.local('f')
+    await expect.poll(() => count(sent, 'GET /items/f')).toBe(1)
+    offline.played('f', 40, 100)
+    offline.queue({ kind: 'progress', itemId: 'f', sessionId: 'x', positionS: 40 })
+    await expect.poll(() => offline.waiting).toBe(1)
+    item.resolve({ id: 'f', name: 'Film', kind: 'film', watch: { position_s: 10 } })
+    const copy = await opening
+    copy?.release()
+    expect(copy?.download.positionS).toBe(40)
+  })
+
   test('stays until the server has taken it', async () => {
     const { offline, answers, sent } = await setUp()
     const takes = [{ itemId: 'one' }, { itemId: 'two' }]

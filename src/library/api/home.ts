@@ -9,8 +9,8 @@ export const homeApi = (client: ApiClient<HomeExchanges> = api()) => ({
   rows: () => call(client.GET('/me/home', { params: { query: { limit: ROW_PAGE } } })),
   more: (row_id: string, cursor: string) =>
     call(client.GET('/me/home/rows/{row_id}', { params: { path: { row_id }, query: { cursor, limit: ROW_PAGE } } })),
-  /** The title that was left last. */
-  latest: () => call(client.GET('/me/continue', { params: { query: { limit: 1, resume_only: true } } })),
+  /** The titles that were left before their end, the last one first. */
+  latest: (limit = 1) => call(client.GET('/me/continue', { params: { query: { limit, resume_only: true } } })),
   removeContinue: (item_id: string) =>
     callToRemove(client.DELETE('/me/continue/{item_id}', { params: { path: { item_id } } })),
 

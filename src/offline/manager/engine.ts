@@ -181,6 +181,7 @@ export class Engine {
     // It may only be uncertain for a moment whose page this is.
     const wait = (await poll(this)) ?? (viewer.isDoubted ? ACTIVE_POLL_MS : undefined)
     if (wait !== undefined) this.schedulePoll(wait)
+    if (wait !== undefined && wait > ACTIVE_POLL_MS) await this.watching.catchUpAll()
   }
 
   /** Nobody could see or delete what a deleted profile has left, nor tell the server what it has watched. */

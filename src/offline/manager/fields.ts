@@ -35,6 +35,9 @@ export const watchFields = ({ watched = false, position_s }: WatchState = {}): F
   heard: `${watched} ${position_s ?? 0}`,
 })
 
+/** The place in what `watchFields` has noted as heard. */
+export const heardPlace = (heard = ''): number => Number(heard.split(' ')[1] ?? 0)
+
 /** What a download keeps of its item, to be shown and exported without the server. */
 export const fieldsOf = (item: LibraryItemDetail): Fields => ({
   title: item.name,

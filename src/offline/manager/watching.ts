@@ -4,15 +4,16 @@ import { withDeadline } from '#core/plain/deadline.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
 import type { Fields } from '#core/platform/storage/change.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
+import { homeApi } from '#library/api/home.ts'
 import type { DownloadRecord, OfflineSyncRequest, OfflineSyncResponse, WatchOperation } from '../records.ts'
 import { readItem } from './arrivals.ts'
 import type { Copies } from './copies.ts'
 import type { Deletions } from './deletions.ts'
-import { watchFields } from './fields.ts'
+import { heardPlace, watchFields } from './fields.ts'
 import type { Stock } from './holdings.svelte.ts'
 import { isUnanswered } from './imports.ts'
 import type { Outbox } from './outbox.ts'
-import { background } from './server.ts'
+import { background, backgroundApi } from './server.ts'
 import { Timer } from './tools.ts'
 
 const SYNC_DELAY_MS = 1500
@@ -21,6 +22,8 @@ const MOST_PASSES = 20
 const WATCHED_SHARE = 0.9
 /** What is on this device does not wait long for the server. */
 const CATCH_UP_MS = 2000
+/** How many titles somebody may be in the middle of, for the copies to follow them. */
+const MOST_BEGUN = 12
 
 export interface WatchingParts {
   stock: Stock
@@ -47,16 +50,27 @@ export class Watching {
 
   /** Goes on from where another device has come to since. */
   async catchUp(itemId: string): Promise<void> {
-    const { stock, outbox } = this.#parts
+    const { stock } = this.#parts
     const record = stock.held.find(itemId)
     if (record?.state !== 'ready' || record.kind === 'track' || !stock.owner.speaksFor(record.profileId)) return
-    // The server is still to hear of this one.
-    if ((await outbox.pending(record.profileId)).some((op) => op.itemId === itemId)) return
+    const isUntold = async () => (await this.#untold(record.profileId)).has(itemId)
+    if (await isUntold()) return
     const item = await withDeadline(() => readItem(itemId), CATCH_UP_MS).catch(ignore)
-    if (!item || !stock.owner.speaksFor(record.profileId)) return
+    if (!item || !stock.owner.speaksFor(record.profileId) || (await isUntold())) return
     const fields = watchFields({ position_s: 0, ...item.watch })
     // Of what is watched privately here, or came with an import, it never hears, and so says the same as before.
     if (fields.heard !== (record.heard ?? watchFields().heard)) await this.#note(record, fields)
+  }
+
+  /** The same for all copies while the server can be asked: on the way nobody could. */
+  async catchUpAll(): Promise<void> {
+    const copies = this.#parts.stock.held.ready.filter(({ kind }) => kind !== 'track')
+    const begun = copies.length > 0 && (await homeApi(backgroundApi()).latest(MOST_BEGUN).catch(ignore))
+    if (!begun) return
+    const places = new Map(begun.items.map(({ item, position_s }) => [item.id, position_s]))
+    for (const { itemId, heard } of copies) {
+      if (heardPlace(heard) !== (places.get(itemId) ?? 0)) await this.catchUp(itemId)
+    }
   }
 
   async queue(profileId: string, operation: WatchOperation): Promise<void> {
@@ -109,12 +123,21 @@ export class Watching {
     if (!answer || !owner.speaksFor(profileId)) return false
 
     const { results = [], removed = [] } = answer
-    for (const { state } of results)
-      if (state) await this.#note(held.findOf(profileId, state.item_id), watchFields(state))
+    // What has been watched since the question is newer than its answer.
+    const untold = await this.#untold(profileId)
+    for (const { state } of results) {
+      if (state && !untold.has(state.item_id))
+        await this.#note(held.findOf(profileId, state.item_id), watchFields(state))
+    }
     const dropped = removed.flatMap((itemId) => held.findOf(profileId, itemId) ?? [])
     const isOld = (record: DownloadRecord) => record.createdAt <= askedAt && !isUnanswered(record)
     await copies.dropRemote(profileId, dropped.filter(isOld))
     return results.length > 0
+  }
+
+  /** The items of which the server is still to hear something. */
+  async #untold(profileId: string): Promise<Set<string>> {
+    return new Set((await this.#parts.outbox.pending(profileId)).map(({ itemId }) => itemId))
   }
 
   async #note(record: DownloadRecord | undefined, { positionS, ...fields }: Fields): Promise<void> {
