@@ -1,5 +1,7 @@
 /** What is paused may still move a little. */
 const SAME_PLACE_S = 1
+/** Whoever comes back sooner has hardly watched on elsewhere. */
+const FRESH_MS = 300_000
 
 /**
  * Where something stands as the server has it from here, or has said itself. Told again, that would take it back from
@@ -8,6 +10,7 @@ const SAME_PLACE_S = 1
 export class ToldPlace {
   #position = Number.NaN
   #of = ''
+  #at = 0
   /** Counts what was said; only the last word says where it stands. */
   #words = 0
 
@@ -16,6 +19,7 @@ export class ToldPlace {
     this.#words++
     this.#position = position
     this.#of = of
+    this.#at = Date.now()
   }
 
   /** The server is being told; `heard` settles with false, or fails, when it has not heard. */
@@ -33,5 +37,10 @@ export class ToldPlace {
   /** There is nothing to tell: nobody has moved it since. */
   has(position: number, of = ''): boolean {
     return of === this.#of && Math.abs(position - this.#position) < SAME_PLACE_S
+  }
+
+  /** The same, but for so long that another device may have gone on from there. */
+  mayHaveMoved(position: number, of = ''): boolean {
+    return this.has(position, of) && Date.now() - this.#at >= FRESH_MS
   }
 }

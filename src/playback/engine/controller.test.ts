@@ -274,6 +274,25 @@ describe('reports', () => {
     expect(starts.map(({ start_s }) => start_s)).toEqual([undefined, undefined])
   })
 
+  test.each([
+    ['goes on where another device has come to', {}, 2700],
+    ['goes on at once after a short break', { minutes: 4 }, undefined],
+    ['keeps a place that the server has not heard of', { heard: false }, undefined],
+    ['plays what it has without a network', { online: false }, undefined],
+  ])('a title that was paused for long %s', async (_name, { minutes = 60, heard = true, online = true }, startS) => {
+    const { controller, media, state } = await setUp([{}, { start_s: 2700 }])
+    media.run(100)
+    state.heard = heard
+    controller.pause()
+    media.emit('pause')
+    await pass(minutes * 60)
+    state.online = online
+    media.calls.length = 0
+    controller.play()
+    await pass(0)
+    expect([media.loads[1]?.startS, media.calls]).toEqual([startS, ['play']])
+  })
+
   test('a page that is put aside keeps a place that the server has not heard of', async () => {
     const { controller, media, starts, state } = await setUp([{}])
     media.run(100)

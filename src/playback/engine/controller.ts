@@ -231,9 +231,19 @@ export class PlaybackController {
       return
     }
     if (this.#mediaState === 'ended') this.seek(0)
+    else if (this.#mayHaveMoved()) {
+      this.#place.leftToServer()
+      this.#stale = true
+    }
     if (this.#stale) void this.#replan('renew')
     else void this.#startMedia()
     this.#emit()
+  }
+
+  /** Played on from here, a title that was paused for long would take back what was watched elsewhere. */
+  #mayHaveMoved(): boolean {
+    const isPaused = this.#mediaState === 'paused' && !this.#place.switching && this.#env.connectivity.online()
+    return isPaused && this.#reports?.place.mayHaveMoved(this.#place.now) === true
   }
 
   pause(): void {
