@@ -274,7 +274,12 @@ describe('reports', () => {
     expect(starts.map(({ start_s }) => start_s)).toEqual([undefined, undefined])
   })
 
-  test.each([
+  interface Break {
+    minutes?: number
+    heard?: boolean
+    online?: boolean
+  }
+  test.each<[string, Break, number | undefined]>([
     ['goes on where another device has come to', {}, 2700],
     ['goes on at once after a short break', { minutes: 4 }, undefined],
     ['keeps a place that the server has not heard of', { heard: false }, undefined],
