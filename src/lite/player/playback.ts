@@ -1,5 +1,6 @@
 import type { NowPlayingInfo } from '#core/hub/messages.ts'
 import type { RemoteCommand } from '#playback/messages.ts'
+import { ToldPlace } from '#playback/told-place.ts'
 import { listen } from '../dom.ts'
 import type { StartResult } from '../host.ts'
 import type { Translate } from '../i18n.ts'
@@ -36,6 +37,9 @@ export class Playback {
   #timeline: Timeline
   #startTimer: Timer
   #session: Session | undefined
+  /** A paused film that goes on telling where it stands would take back what is watched elsewhere. */
+  #told = new ToldPlace()
+  #toldPaused = false
   /** Until there is a stream, the video cannot hold this wish itself. */
   #startsPaused: boolean
   #hasStarted = false
@@ -105,7 +109,8 @@ export class Playback {
     if (!this.#env.scope.live()) return
     this.#env.settle('failed')
     // What never played must not move the place where the viewer left off.
-    const closed = this.#session?.close(this.#hasStarted ? position : undefined)
+    const isNews = this.#hasStarted && !(this.#isPaused && this.#told.has(position))
+    const closed = this.#session?.close(isNews ? position : undefined)
     this.#env.onStop(this.#hasStarted ? closed : undefined)
   }
 
@@ -226,8 +231,13 @@ export class Playback {
   }
 
   #report(): void {
-    if (this.#hasStarted) {
-      void this.#session?.report(this.#timeline.position, this.#video.paused).then((isSaved) => {
+    const { position } = this.#timeline
+    const { paused } = this.#video
+    if (this.#session && this.#hasStarted && !(paused && this.#told.has(position) && this.#toldPaused)) {
+      const heard = this.#session.report(position, paused)
+      this.#toldPaused = paused
+      void this.#told.tell(heard, position)
+      void heard.then((isSaved) => {
         this.#isSaved = isSaved
         this.#showHint()
       })

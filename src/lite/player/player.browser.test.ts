@@ -257,6 +257,19 @@ test('a film that was watched privately stays so, for friends and wherever it go
   expect([player.now()?.private, told('progress')]).toEqual([true, [expect.objectContaining({ private: true })]])
 })
 
+test('a paused film says once where it stands, and leaves alone what is watched elsewhere meanwhile', async () => {
+  const { pass, fire, player, told, state } = await playing()
+  state.currentTime = 10
+  player.command({ action: 'pause' })
+  fire('pause')
+  await pass(60_000)
+  const places = told('progress').filter((body) => (body as { paused: boolean }).paused)
+  expect(places).toEqual([expect.objectContaining({ position_s: 606 })])
+  player.command({ action: 'stop' })
+  await pass()
+  expect(told('stop')).toEqual([{ session_id: 's' }])
+})
+
 test('progress that is not saved is told until it is again, and a frozen picture ends the playback', async () => {
   let status = 500
   const { pass, player, told } = await playing(({ path }) => (path.endsWith('progress') ? status : plan))
