@@ -28,6 +28,8 @@ export const watchMoves = (page: Page): Promise<unknown> =>
     new PerformanceObserver((list) => {
       for (const { startTime: at, sources } of list.getEntries() as LayoutShift[]) {
         for (const { node, previousRect, currentRect } of sources) {
+          // A badge on a picture may say something new.
+          if (node?.parentElement?.closest('.art')) continue
           // What keeps its right edge has only grown.
           const grown = currentRect.right === previousRect.right && currentRect.right < innerWidth
           const across = grown ? 0 : Math.round(currentRect.left - previousRect.left)

@@ -25,6 +25,9 @@ export class Title {
   error = $state.raw<unknown>()
   view = $derived(mergeTitle(this.item, this.catalogue))
 
+  /** What the catalogue adds is here, or will not come. */
+  whole = $state(false)
+
   /** Answers to an older load are dropped. */
   generation = 0
   /** The catalogue has answered here; what another page left behind may be out of date. */
@@ -41,6 +44,7 @@ export class Title {
     this.item = before.item
     this.catalogue = before.catalogue
     this.ready = true
+    this.whole = true
   }
 
   close(): void {
@@ -73,6 +77,7 @@ export class Title {
     const item = title.in_library && (await this.#readOwned(title.in_library.item_id))
     if (generation !== this.generation) return
     this.catalogue = title
+    this.whole = true
     this.item = item?.kind === title.kind ? item : undefined
     this.#show()
   }
@@ -110,6 +115,7 @@ export class Title {
     } catch {
       // The page stands without it.
     }
+    this.whole = true
   }
 
   /** Takes a fresh record of the item on the page. */
