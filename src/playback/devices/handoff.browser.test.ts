@@ -14,6 +14,7 @@ const silent = { entries: [], currentId: '', engaged: false, wanted: false, play
 let sent: HubMessage[]
 beforeEach(() => {
   vi.useFakeTimers()
+  viewer.signedIn({ id: 'house', session_id: 's' })
   viewer.has([{ id: 'anna', kids: false, selected: true }])
   sent = []
   vi.spyOn(hub, 'send').mockImplementation((message) => sent.push(message) > 0)
