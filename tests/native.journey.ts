@@ -205,7 +205,7 @@ it('an app finds its server before it opens a public link, for whoever has not s
   visit,
 }) => {
   const shell = await house.openShell('macos')
-  const page = await visit({ shell, as: ANNA })
+  const page = await visit({ shell, as: 'marta@orvan.test' })
   await page.goto('p/sample-film')
   const isOffered = () => button(page, 'Watch').isVisible()
   await expect.poll(isOffered).toBe(true)
