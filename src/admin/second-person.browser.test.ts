@@ -7,6 +7,7 @@ import { Exclusions } from './libraries/exclusions.svelte.ts'
 import { Providers } from './providers/providers.svelte.ts'
 import { CountryLookup } from './security/lookup.svelte.ts'
 import { AdminStore } from './store.svelte.ts'
+import { overview } from './versions/testing.ts'
 import { Versions } from './versions/versions.svelte.ts'
 
 const guests: GuestSettings = {
@@ -26,17 +27,6 @@ const provider = {
   client_secret_set: true,
   scopes: ['openid'],
   redirect_uri: 'https://back',
-}
-const settings = { enabled: true, window: '01:00-07:00', parallel: 1, allow_software: false, presets: [] }
-const versions = {
-  settings,
-  rules: [],
-  suggestions: [],
-  jobs: [],
-  budget_bytes: 0,
-  used_bytes: 0,
-  reserved_bytes: 0,
-  free_bytes: -1,
 }
 
 interface Case {
@@ -101,8 +91,8 @@ test.each<Case>([
   {
     what: 'prepared versions',
     reads: '/admin/versions',
-    before: versions,
-    theirs: { ...versions, settings: { ...settings, parallel: 3 } },
+    before: overview(),
+    theirs: overview({}, 3),
     async edit() {
       const store = new Versions()
       await store.loadVersions()

@@ -26,8 +26,6 @@ export class JobsBoard {
   filters = $state.raw<{ kind?: AdminJobKind | undefined; state?: AdminJobState | undefined }>({})
   usage = $state.raw<JobUsage[]>([])
   limits = $state.raw<JobLimits>()
-  /** The usage has come, and stays through a change of the filters. */
-  answered = $state(false)
   readonly paging: Attempt
   readonly cancelling: Attempt
   /** The job that `cancelling` speaks of. */
@@ -112,7 +110,6 @@ export class JobsBoard {
     if (!signal.aborted) {
       this.usage = first.usage ?? this.usage
       this.limits = first.limits ?? this.limits
-      this.answered = true
       this.paging.clear()
     }
     return { jobs, next }

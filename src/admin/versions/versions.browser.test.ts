@@ -3,24 +3,12 @@ import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
-import type { VersionsOverview } from './records.ts'
+import { overview } from './testing.ts'
 import VersionsView from './VersionsView.svelte'
 import { Versions } from './versions.svelte.ts'
 
 await i18n.ready()
 await i18n.ensure('admin')
-
-const overview = (more: Partial<VersionsOverview> = {}, parallel = 1): VersionsOverview => ({
-  rules: [],
-  suggestions: [],
-  jobs: [],
-  budget_bytes: 0,
-  used_bytes: 0,
-  reserved_bytes: 0,
-  free_bytes: -1,
-  settings: { enabled: true, window: '01:00-07:00', parallel, allow_software: false, presets: [] },
-  ...more,
-})
 
 function serve(answers: Parameters<typeof answerApi>[0]) {
   const sent = answerApi({ 'GET /admin/versions': overview(), 'POST /admin/versions/scan': undefined, ...answers })
