@@ -1,43 +1,13 @@
-import { DEFAULT_DEADLINE_MS, withDeadline } from '../../plain/deadline.ts'
 import { pauseAbandoned } from '../storage/change.ts'
 import type { Downloader, DownloadJob, DownloadProgress } from '../storage/contract.ts'
 import { UrlGoneError } from '../storage/errors.ts'
 import type { Backend, DownloadRecord } from '../storage/records.ts'
 import { type OfflineStore, storeDownloader } from '../storage/store.ts'
 import { abortReason } from '../storage/transfer.ts'
+import { type Running, startWorker } from './start-worker.ts'
 import type { News, Order } from './transfer-worker.ts'
 
-interface Running {
-  worker: Worker
-  /** Settles when it has died; browsers have no event for that. */
-  death: Promise<unknown>
-}
-
-/** Nothing where the browser cannot, or will not, start one. */
-async function startWorker(signal: AbortSignal): Promise<Running | undefined> {
-  let worker: Worker | undefined
-  try {
-    const begun = new Worker(new URL('./transfer-worker.ts', import.meta.url), { type: 'module' })
-    worker = begun
-    const life = await withDeadline(
-      () =>
-        new Promise<string>((resolve, reject) => {
-          begun.onmessage = ({ data }) => resolve(data.life)
-          begun.onerror = (event) => {
-            // Or it would count as an error of the page, which goes on without it.
-            event.preventDefault()
-            reject(event)
-          }
-        }),
-      DEFAULT_DEADLINE_MS,
-      signal,
-    )
-    return { worker, death: navigator.locks.request(life, () => {}) }
-  } catch {
-    worker?.terminate()
-    return
-  }
-}
+const createWorker = () => new Worker(new URL('./transfer-worker.ts', import.meta.url), { type: 'module' })
 
 /** Settles with the outcome of a transfer; with nothing when the worker has died over it. */
 function runIn(
@@ -53,7 +23,7 @@ function runIn(
       if ('progress' in data) onProgress(data.progress)
       else if ('outcome' in data) resolve(data.outcome)
       else if ('gone' in data) reject(new UrlGoneError(data.gone))
-      else if ('error' in data) reject(new Error(data.error))
+      else reject(new Error(data.error))
     }
     death.then(() => resolve(undefined), reject)
   })
@@ -71,7 +41,7 @@ export function browserDownloader(store: OfflineStore, backend: Backend): Downlo
   const inPage = storeDownloader(store)
   return {
     async run(job, signal, onProgress) {
-      const running = await startWorker(signal)
+      const running = await startWorker(createWorker, signal)
       if (!running) return inPage.run(job, signal, onProgress)
       const outcome = await runIn(running, { job, backend }, signal, onProgress)
       const record = outcome ?? (await store.update(job.key, pauseAbandoned))

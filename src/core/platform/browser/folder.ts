@@ -33,6 +33,7 @@ export function pickedFolder(root: Directory): PickedFolder {
 
   return {
     name: root.name,
+    handle: root,
     async stat(path) {
       const file = await fileAt(path)
       return file && { size: file.size }

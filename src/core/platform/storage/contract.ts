@@ -71,6 +71,8 @@ export interface PickedFolder {
   id?: string
   /** The macOS shell's handle of the folder. */
   token?: string
+  /** The browser's handle of the folder, through which a worker reaches it too. */
+  handle?: FileSystemDirectoryHandle
   stat(path: string): Promise<{ size: number } | undefined>
   list(path: string): Promise<FolderEntry[]>
   /** A shell may give fewer bytes than asked for: `readRange` reads on. */
