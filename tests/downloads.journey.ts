@@ -51,8 +51,10 @@ it('a film and an album are downloaded, taken along, played from the shelf and d
   expect((await saving).suggestedFilename()).toBe(`${FILM}.mp4`)
   await button(page, `Save all tracks of ${album.name}`).click()
   await page.getByText(`${album.child_count} files saved`).waitFor()
+  const exporting = page.waitForEvent('worker', (worker) => worker.url().includes('export-worker'))
   await button(page, 'Export to folder').click()
   await page.getByText(`${album.child_count + 1} items exported.`).waitFor({ timeout: 60_000 })
+  await exporting
 
   await page.evaluate(() => navigator.serviceWorker.ready)
   await page.waitForLoadState('networkidle')

@@ -1,3 +1,4 @@
+import type { OfflineStore } from '#core/platform/storage/store.ts'
 import { holdsOther, indexExportFolder, removeLeftovers } from './folder/contents.ts'
 import {
   type ExportEntry,
@@ -25,6 +26,9 @@ function discCount({ album }: DownloadRecord, all: DownloadRecord[]): number {
   const tracks = album?.id ? all.filter((each) => each.kind === 'track' && each.album?.id === album.id) : []
   return Math.max(1, new Set(tracks.map(({ discNumber = 1 }) => discNumber)).size)
 }
+
+export const exportEntries = (downloads: readonly DownloadRecord[], store: OfflineStore): ExportEntry[] =>
+  downloads.map((download) => ({ download, blob: () => store.file(download.key) }))
 
 /** Writes downloads into a folder that any player opens and that another device can import. */
 export async function exportToFolder(entries: ExportEntry[], options: ExportOptions): Promise<ExportResult> {

@@ -11,6 +11,7 @@ import { bytesOf } from '#core/platform/storage/bytes.ts'
 import { downloadsTable, offlineMigrations, openOfflineDb, outboxTable } from '#core/platform/storage/database.ts'
 import { unlessLocked } from '#core/platform/storage/locks.ts'
 import { sha256Hex } from '#core/platform/storage/sha256.ts'
+import { OfflineStore } from '#core/platform/storage/store.ts'
 import { type Serving, serveFile, someBytes, wipeStorage } from '#core/platform/storage/testing.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
@@ -727,7 +728,17 @@ test('a rule that is removed from another device stays on this one', async () =>
   expect([count(sent, 'DELETE /offline/rules/tide?target_device_id=phone'), offline.ruleFor('tide')]).toEqual([1, rule])
 })
 
-test('a damaged download is found out by the export, and can be fetched again', async () => {
+class DyingWorker extends Worker {
+  override postMessage() {
+    this.terminate()
+  }
+}
+
+test.each([
+  ['a worker', Worker, 0],
+  ['the page, after a worker that has died', DyingWorker, 1],
+  ['the page, where no worker starts', undefined, 1],
+])('a damaged download is found out by the export in %s, and can be fetched again', async (_, Kind, readByPage) => {
   const disk = await (await navigator.storage.getDirectory()).getDirectoryHandle('disk', { create: true })
   vi.stubGlobal('showDirectoryPicker', async () => disk)
   const { offline, downloaded, reaches } = await setUp()
@@ -735,8 +746,15 @@ test('a damaged download is found out by the export, and can be fetched again', 
   const place = await navigator.storage.getDirectory()
   const parts = await (await place.getDirectoryHandle('orvan-offline')).getDirectoryHandle('a%2Fs%2Ff')
   await writeFile(parts, '00000.part', new Blob([someBytes(500, 7)]))
-  expect((await offline.exportFolder())?.items).toMatchObject([{ status: 'integrity' }])
+
+  vi.stubGlobal('Worker', Kind)
+  const read = vi.spyOn(OfflineStore.prototype, 'file')
+  const onProgress = vi.fn()
+  expect((await offline.exportFolder(onProgress))?.items).toMatchObject([{ status: 'integrity' }])
+  expect(read).toHaveBeenCalledTimes(readByPage)
+  expect(onProgress).toHaveBeenCalledWith('a/s/f', { bytes: 500, size: 500 })
   expect(offline.find('f')).toMatchObject({ state: 'failed', reason: 'integrity' })
+  vi.stubGlobal('Worker', undefined)
   await offline.resume('f')
   await reaches({ state: 'ready' })
 })

@@ -2,7 +2,8 @@ import { fetchMeta } from '#core/app/meta.svelte.ts'
 import { CLIENT, serverBase } from '#core/app/server.ts'
 import type { FolderPicker } from '#core/platform/storage/contract.ts'
 import { ServerUnknownError } from '../errors.ts'
-import { type ExportResult, exportToFolder, type OnExport } from '../export.ts'
+import { type ExportResult, exportEntries, exportToFolder, type OnExport } from '../export.ts'
+import { exportInWorker } from '../folder/in-worker.ts'
 import { importItem, matchExportRecord, scanExportFolder } from '../import.ts'
 import type { ImportSummary } from '../records.ts'
 import type { Engine } from './engine.ts'
@@ -10,7 +11,7 @@ import { register } from './imports.ts'
 
 /** Nothing when the user cancels. */
 export async function exportFolder(
-  { stock, transfers }: Engine,
+  { stock, adapter, transfers }: Engine,
   picker: FolderPicker,
   onProgress?: OnExport,
 ): Promise<ExportResult | undefined> {
@@ -23,10 +24,13 @@ export async function exportFolder(
   if (!owner.serverId) throw new ServerUnknownError()
   const files = await picker.pick('readwrite')
   if (!files) return
-  const entries = held.ready.map((download) => ({ download, blob: () => store.file(download.key) }))
+  const downloads = held.ready
   const server = { id: owner.serverId, name: new URL(serverBase()).hostname }
+  const options = { files, server, app: CLIENT, onProgress }
   try {
-    const result = await exportToFolder(entries, { files, server, app: CLIENT, onProgress })
+    const result =
+      (await exportInWorker(downloads, adapter.backend, options)) ??
+      (await exportToFolder(exportEntries(downloads, store), options))
     for (const { key, status } of result.items) {
       const damaged = status === 'integrity' && held.byKey(key)
       if (damaged) await store.discard(damaged, { state: 'failed', reason: 'integrity' })
