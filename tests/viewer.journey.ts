@@ -83,3 +83,17 @@ it('a film goes on for whoever was signed out of it, and does not begin in the n
   await page.getByRole('button', { name: 'Profile menu: Marta' }).waitFor()
   expect(await film.count()).toBe(0)
 })
+
+it('somebody without a profile is led from home to one of their own', async ({ visit }) => {
+  const page = await visit({ as: 'igor@orvan.test', device: 'phone' })
+  await page.goto('home')
+  await page.getByText('Choose a profile first.').waitFor()
+  await page.getByRole('link', { name: 'Add profile' }).click()
+  await page.getByRole('button', { name: 'Add profile' }).click()
+  await page.getByRole('dialog').getByLabel('Name').fill('Igor')
+  await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Igor' }).click()
+  await page.waitForURL(/home$/)
+  await page.getByRole('button', { name: 'Profile menu: Igor' }).waitFor()
+  expect(await page.getByText('Choose a profile first.').count()).toBe(0)
+})
