@@ -33,7 +33,7 @@ test('a new password removes the passkey that was unticked, and keeps the other'
   expect(sent.at(-1)?.body).toMatchObject({ keep_methods: ['Mine'], remove_methods: ['Strange'] })
 })
 
-test('a sign-in in another tab counts here, too, once this one is looked at', async () => {
+test('a sign-in in another tab counts here, too, at once or when this one is looked at', async () => {
   const answers: Parameters<typeof answerApi>[0] = { 'GET /me': refusal(401, 'unauthorized') }
   const sent = answerApi(answers)
   session.anonymous()
@@ -46,6 +46,13 @@ test('a sign-in in another tab counts here, too, once this one is looked at', as
   answers['GET /me'] = signIn('anna').account
   comeBack()
   await expect.poll(() => session.account?.id).toBe('anna')
+
+  session.anonymous()
+  answers['GET /me'] = signIn('ben').account
+  const otherTab = new BroadcastChannel('orvan:profile')
+  onTestFinished(() => otherTab.close())
+  otherTab.postMessage('switched')
+  await expect.poll(() => session.account?.id).toBe('ben')
 })
 
 async function invited(answers: Parameters<typeof answerApi>[0]) {
