@@ -145,3 +145,17 @@ test('an account whose profiles were all replaced elsewhere goes on with the new
   document.dispatchEvent(new Event('visibilitychange'))
   await expect.poll(() => profileState.current?.name).toBe('Ben')
 })
+
+test('what is for grown-ups has the server asked whose profile it is by now', async () => {
+  const answers: Record<string, object> = {
+    'GET /profiles': { items: [profile('Ann', true)], max: 5 },
+    'GET /me': me(),
+  }
+  answerApi(answers)
+  router.go('/home')
+  await start()
+  expect(viewer.isGrownUp).toBe(true)
+  answers['GET /profiles'] = { items: [{ ...profile('Ann', true), kids: true }], max: 5 }
+  router.go('/admin')
+  await expect.poll(() => viewer.isGrownUp).toBe(false)
+})

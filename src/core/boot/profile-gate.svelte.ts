@@ -1,3 +1,4 @@
+import { untrack } from 'svelte'
 import { settled } from '../app/milestones.ts'
 import { activeProfile, profileState } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
@@ -27,6 +28,10 @@ export async function start(): Promise<void> {
   const stop = $effect.root(() => {
     $effect(redirect)
     $effect(() => profileState.follow())
+    // On another device it may have become a child's profile.
+    $effect(() => {
+      if (router.route.adults) void untrack(() => profileState.confirm())
+    })
     $effect(() => {
       if (!profileState.current) return
       let left = false
