@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { connectivity } from '../app/connectivity.svelte.ts'
-import { profileState } from '../app/profiles.svelte.ts'
+import { type Profile, profileState } from '../app/profiles.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
 import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
@@ -104,18 +104,38 @@ describe('a 401', () => {
   })
 })
 
-test('a page whose profile was removed on another device asks who watches', async () => {
-  session.signedIn({ id: 'a', session_id: 's' } as Account)
-  const profile = { id: 'p', name: 'P', color: '', kids: false, has_pin: false }
-  profileState.set({ items: [{ ...profile, selected: true }], max: 5 })
-  onTestFinished(profileState.follow())
-  answerApi({
-    'GET /things': refusal(409, 'profile_required'),
-    'GET /profiles': { items: [{ ...profile, id: 'q', selected: false }], max: 5 },
-    'GET /me': { id: 'a', session_id: 's' },
+describe('a page asks again who watches', () => {
+  const profile = { id: 'p', name: 'P', color: '', kids: false, has_pin: false, selected: true }
+
+  function watching(now: Partial<Profile>, things: Parameters<typeof answerApi>[0]) {
+    session.signedIn({ id: 'a', session_id: 's' } as Account)
+    profileState.set({ items: [profile], max: 5 })
+    onTestFinished(profileState.follow())
+    const items = [{ ...profile, ...now }]
+    return answerApi({ 'GET /profiles': { items, max: 5 }, 'GET /me': { id: 'a', session_id: 's' }, ...things })
+  }
+
+  test('whose profile was removed on another device', async () => {
+    watching({ id: 'q', selected: false }, { 'GET /things': refusal(409, 'profile_required') })
+    await failure(call(client.GET('/things')))
+    await expect.poll(() => profileState.needsPick).toBe(true)
   })
-  await failure(call(client.GET('/things')))
-  await expect.poll(() => profileState.needsPick).toBe(true)
+
+  test('whose profile was made a child’s on another device', async () => {
+    watching({ kids: true }, { 'GET /things': refusal(403, 'kids_restricted') })
+    await failure(call(client.GET('/things')))
+    await expect.poll(() => profileState.kids).toBe(true)
+  })
+
+  test('that another tab has left behind, and tells the server nothing for the other one', async () => {
+    const sent = watching({ id: 'q' }, { 'POST /things': { ok: true } })
+    localStorage.setItem('orvan.offline.profile', '"q"')
+    const pressed = () => call(client.POST('/things', { body: { name: 'x' } }))
+    await failure(pressed())
+    await expect.poll(() => profileState.current?.id).toBe('q')
+    expect(sent.map((each) => each.call)).not.toContain('POST /things')
+    expect(await pressed()).toEqual({ ok: true })
+  })
 })
 
 describe('without an answer', () => {

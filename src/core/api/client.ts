@@ -211,11 +211,18 @@ export const inFlight: { n: number; idle?: () => void } = { n: 0 }
 
 const isUpload = (request: Request) => /gzip|octet/.test(request.headers.get('Content-Type') ?? '')
 
+/** Another device has removed the profile that watches here, or made it a child's. */
+const isNews = (code: string) =>
+  code === 'profile_required' ? viewer.known === 'profile' : viewer.isGrownUp && /^kids_(restricted|cannot_)/.test(code)
+
+/** Another tab has chosen somebody else, and the server would take it for theirs. What plays looks after itself. */
+const isMisnamed = ({ method, url }: Request) =>
+  viewer.isLeftBehind && method !== 'GET' && !/\/api\/v1\/(auth|profiles|playback|me\/device)\b/.test(url)
+
 /** Looks for the refusals that concern the whole application, in copies of the answer. */
 async function checkRefusal(answer: Response): Promise<void> {
   if (answer.status === 503) serverMeta.seen?.(answer.clone())
-  // Another device has removed the profile that watches here.
-  if (answer.status === 409 && viewer.known === 'profile' && (await codeOf(answer)) === 'profile_required') lookAgain()
+  if ((answer.status === 409 || answer.status === 403) && isNews(String(await codeOf(answer)))) lookAgain()
   if (answer.status === 426 && (await codeOf(answer)) === 'client_outdated')
     (await import('../updates/prompt.ts')).outdated()
 }
@@ -227,6 +234,10 @@ export function createPageClient<C>(recover = true): C {
     baseUrl: serverBase(),
     client: CLIENT,
     async fetch(request) {
+      if (isMisnamed(request)) {
+        lookAgain()
+        throw new Error('another profile was chosen in another tab')
+      }
       sent.set(request, viewer.signIn)
       inFlight.n++
       try {
