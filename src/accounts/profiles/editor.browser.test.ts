@@ -51,6 +51,25 @@ test('a profile with a PIN is deleted only with a proof', async () => {
   expect(sent[0]?.headers.get('X-Orvan-Profile-Pin')).toBe('2468')
 })
 
+test('a profile that got its PIN on another device is changed with that PIN', async () => {
+  const sent = answerApi({
+    'PATCH /profiles/m': ({ body }) => ('current_pin' in (body as object) ? mia : refusal(403, 'pin_required')),
+    'GET /profiles': { items: [mia], max: 5 },
+  })
+  const { onclose } = await renameMia()
+  await expect.element(page.getByRole('dialog', { name: "Confirm it's you" })).toBeVisible()
+  await userEvent.keyboard('2468{Enter}')
+  await vi.waitFor(() => expect(onclose).toHaveBeenCalledOnce())
+  expect(sent[1]?.body).toEqual({ name: 'Mila', current_pin: '2468' })
+})
+
+test('a profile that was removed on another device leaves the list once it is to be changed', async () => {
+  answerApi({ 'PATCH /profiles/m': refusal(404, 'not_found'), 'GET /profiles': { items: [], max: 5 } })
+  await renameMia()
+  await expect.element(page.getByText('Not found.')).toBeVisible()
+  await expect.poll(() => profileState.items).toEqual([])
+})
+
 test('a change is saved even when the list cannot be read afterwards', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   answerApi({ 'PATCH /profiles/m': mia, 'GET /profiles': refusal(500, 'internal') })

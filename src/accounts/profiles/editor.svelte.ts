@@ -1,9 +1,9 @@
 import { Creation } from '#core/api/creation.ts'
-import { isLost, type Message } from '#core/api/errors.ts'
+import { hasCode, isLost, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
-import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Attempt, type Refused } from '#core/ui/attempt.svelte.ts'
 import { checkAvatarFile } from '#core/ui/avatar.ts'
 import { loadProfiles, profilesApi } from '../api/profiles.ts'
 import type { NewProfile, Profile, ProfileProof } from '../records.ts'
@@ -11,6 +11,7 @@ import {
   needsProof,
   newProfileBody,
   type ProfileForm,
+  pinChallenge,
   profileForm,
   profilePatch,
   proofBody,
@@ -79,16 +80,14 @@ export class ProfileEditing {
     if (!profile) return this.#run(() => this.#create())
     const patch = profilePatch(profile, this.form)
     if (Object.keys(patch).length === 0) return this.#close()
-    if (needsProof(profile, patch)) {
-      this.#askProof((proof) => profilesApi().update(profile.id, { ...patch, ...proofBody(proof) }))
-    } else await this.#run(() => profilesApi().update(profile.id, patch))
+    const update = (proof: ProfileProof) => profilesApi().update(profile.id, { ...patch, ...proofBody(proof) })
+    await this.#change(update, needsProof(profile, patch))
   }
 
   async remove(): Promise<void> {
     const { profile } = this
     if (!profile || this.saving.busy) return
-    if (profile.has_pin) this.#askProof((proof) => profilesApi().remove(profile.id, proofHeaders(proof)))
-    else await this.#run(() => profilesApi().remove(profile.id))
+    await this.#change((proof) => profilesApi().remove(profile.id, proofHeaders(proof)), profile.has_pin)
   }
 
   #create(): Promise<Profile> {
@@ -117,6 +116,19 @@ export class ProfileEditing {
     return profilesApi().update(made.id, { ...patch, ...proofBody({ pin }) })
   }
 
+  /** The profile may have got its PIN on another device, since this one read the list. */
+  async #change(action: (proof: ProfileProof) => Promise<unknown>, hasPin: boolean): Promise<void> {
+    if (hasPin) return this.#askProof(action)
+    await this.#run(
+      () => action({}),
+      (error) => {
+        if (pinChallenge(error) !== 'pin') return this.#notSaved(error)
+        this.#askProof(action)
+        return
+      },
+    )
+  }
+
   /** The sheet that asks for it may be closed while the server works, and so may the editor. */
   #askProof(action: (proof: ProfileProof) => Promise<unknown>): void {
     const proven = async (proof: ProfileProof) => {
@@ -129,16 +141,17 @@ export class ProfileEditing {
     this.pending = proven
   }
 
-  async #run(action: () => Promise<unknown>): Promise<void> {
+  async #run(action: () => Promise<unknown>, refused?: Refused): Promise<void> {
     await this.saving.run(async () => {
       await action()
       await this.#readAgain()
       this.#finish()
-    })
+    }, refused)
   }
 
   #notSaved(error: unknown): Message {
-    if (isLost(error)) void this.#readAgain()
+    // What is not found was removed on another device.
+    if (isLost(error) || hasCode(error, 'not_found')) void this.#readAgain()
     return errorMessage(error)
   }
 
