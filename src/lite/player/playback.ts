@@ -42,6 +42,8 @@ export class Playback {
   #toldPaused = false
   /** Until there is a stream, the video cannot hold this wish itself. */
   #startsPaused: boolean
+  /** Counts the wishes to play or to pause: only the last one holds. */
+  #wishes = 0
   #hasStarted = false
   /** The present stream shows nothing yet. */
   #isLoading = true
@@ -176,9 +178,23 @@ export class Playback {
   }
 
   #setPaused(paused: boolean): void {
+    this.#wishes++
     if (!this.#session) this.#startsPaused = paused
     else if (paused) this.#video.pause()
-    else void this.#play(() => this.#fail())
+    else void this.#playOn(this.#session)
+  }
+
+  /** Played on from here, a film that was paused for long would take back what was watched elsewhere. */
+  async #playOn(session: Session): Promise<void> {
+    const { position } = this.#timeline
+    if (this.#isPaused && this.#told.mayHaveMoved(position)) {
+      const wish = this.#wishes
+      const place = await session.place()
+      if (wish !== this.#wishes || !this.#env.scope.live()) return
+      if (place && !this.#told.has(place)) this.#seek(place)
+    }
+    // A new stream plays once it is there.
+    if (this.#timeline.target === this.#timeline.position) void this.#play(() => this.#fail())
   }
 
   #setVolume(volume = this.#video.volume, muted = this.#video.muted): void {

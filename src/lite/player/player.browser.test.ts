@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { h } from '../dom.ts'
 import { LiteI18n } from '../i18n.ts'
 import { alerts } from '../server/alerts.ts'
-import { type Asked, fakeClock, press, ROOT, remote, serve } from '../testing.ts'
+import { type Asked, fakeClock, never, press, ROOT, remote, serve } from '../testing.ts'
 import { LitePlayer } from './player.ts'
 import type { StartRecord } from './session.ts'
 
@@ -268,6 +268,32 @@ test('a paused film says once where it stands, and leaves alone what is watched 
   player.command({ action: 'stop' })
   await pass()
   expect(told('stop')).toEqual([{ session_id: 's' }])
+})
+
+test.for<[does: string, minutes: number, watch: object | undefined, place: number]>([
+  ['goes on where another device has come to', 6, { position_s: 610 }, 610],
+  ['goes on at once after a short break', 4, { position_s: 610 }, 606],
+  ['stays where it is when it was watched to its end elsewhere', 6, { position_s: 5990, watched: true }, 606],
+  ['does not wait long for a server that is silent', 6, undefined, 606],
+])('a film that was paused for long %s', async ([, minutes, watch, place]) => {
+  const { pass, fire, player, state } = await playing(({ path }) =>
+    path === '/items/film' ? (watch ? { watch } : never()) : plan,
+  )
+  state.currentTime = 10
+  press('Enter')
+  fire('pause')
+  await pass(minutes * 60_000)
+  press('Enter')
+  await pass(watch ? 0 : 2000)
+  expect(player.now()).toMatchObject({ state: 'playing', position_s: place })
+
+  // A pause holds, also when the answer comes after it.
+  press('Enter')
+  fire('pause')
+  await pass(minutes * 60_000)
+  press('MediaPlay', 'MediaPause')
+  await pass(2000)
+  expect(player.now()?.state).toBe('paused')
 })
 
 test('progress that is not saved is told until it is again, and a frozen picture ends the playback', async () => {

@@ -1,10 +1,14 @@
 import type { ApiErrorBody } from '#core/api/errors.ts'
 import type { NowPlayingInfo } from '#core/hub/messages.ts'
+import { withDeadline } from '#core/plain/deadline.ts'
 import type { Handoff } from '#playback/messages.ts'
 import type { PlaybackPlan } from '#playback/records.ts'
 import type { StartResult } from '../host.ts'
-import { tryCall } from '../server/calls.ts'
+import { callServer, tryCall } from '../server/calls.ts'
 import { liteCaps } from './caps.ts'
+
+/** A film that was only paused does not wait long for the server. */
+const PLACE_MS = 2000
 
 export type StartRecord = Pick<Handoff, 'item_id' | 'position_s' | 'paused' | 'audio_index' | 'sub_indexes' | 'private'>
 
@@ -17,6 +21,8 @@ export interface Session {
   tracks: PlayedTracks
   /** Answers whether the server took it. */
   report(position_s: number, paused: boolean): Promise<boolean>
+  /** Where the server has the title now; absent when that is nowhere, or it does not say so soon. */
+  place(): Promise<number | undefined>
   /** Without a position, the server keeps the one it has. */
   close(position_s?: number): Promise<void>
 }
@@ -60,6 +66,13 @@ export async function openSession(root: string, record: StartRecord): Promise<Se
     async report(position_s, paused) {
       const body = { session_id, position_s, duration_s, paused, private: hidden }
       return (await tryCall(root, 'PUT /playback/{item_id}/progress', { path, body }))?.ok === true
+    },
+    async place() {
+      const item = await withDeadline(
+        async () => (await callServer(root, 'GET /items/{item_id}', { path })).json(),
+        PLACE_MS,
+      ).catch(() => undefined)
+      return item?.watch?.watched ? undefined : item?.watch?.position_s
     },
     async close(position_s) {
       await tryCall(root, 'POST /playback/{item_id}/stop', { path, body: { session_id, position_s } })
