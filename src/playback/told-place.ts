@@ -1,7 +1,7 @@
 /** What is paused may still move a little. */
 const SAME_PLACE_S = 1
 /** Whoever comes back sooner has hardly watched on elsewhere. */
-const FRESH_MS = 300_000
+export const FRESH_MS = 300_000
 
 /**
  * Where something stands as the server has it from here, or has said itself. Told again, that would take it back from

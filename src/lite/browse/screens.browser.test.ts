@@ -132,6 +132,16 @@ describe('a title', () => {
     expect(libraryRevision()).toBeGreaterThan(before)
   })
 
+  test('that has stood for long plays from where another device has come to since', async () => {
+    let position_s = 754
+    const { host, pass } = open('film', () => film(1, { watch: { position_s } }), 'f1')
+    await pass(600_000)
+    position_s = 3154
+    press('Enter')
+    await pass()
+    expect([focused(), vi.mocked(host.play).mock.calls]).toEqual(['Continue from 52:34', [['f1', 3154]]])
+  })
+
   test('keeps the chosen season and the focused episode through a playback', async () => {
     const episode = (season_number: number, watch?: object) => ({
       id: `e${season_number}`,

@@ -1,4 +1,5 @@
 import type { LibraryItem } from '#library/records.ts'
+import { FRESH_MS } from '#playback/told-place.ts'
 import { dim, fill, listen } from '../../dom.ts'
 import type { ScreenHost, StartResult } from '../../host.ts'
 import { bumpLibrary } from '../changes.ts'
@@ -62,8 +63,9 @@ export function playEarly({ host }: BrowseContext, { id, watch }: LibraryItem): 
 }
 
 /**
- * Loads a screen that offers to play, and again after every playback: its buttons would otherwise
- * go back to the old position, and the next report would overwrite the new one.
+ * Loads a screen that offers to play, again after every playback, and before a press when it has stood for long, as on
+ * a TV that was off: its buttons would otherwise go back to the old position, and the next report would overwrite the
+ * new one.
  */
 export function loadPlayable<T>(
   ctx: BrowseContext,
@@ -79,19 +81,27 @@ export function loadPlayable<T>(
   }
 
   const playFrom = (item: LibraryItem, position: number) => follow(host.play(item.id, position))
-  const loader = loadScreen(ctx, { load, draw: (view, data) => draw(view, data, { notice, playFrom }) })
+  let readAt = 0
+  const loader = loadScreen(ctx, {
+    load() {
+      readAt = Date.now()
+      return load()
+    },
+    draw: (view, data) => draw(view, data, { notice, playFrom }),
+  })
   if (early?.address === location.href) void follow(early.start)
   early = undefined
 
+  async function renew(saved?: Promise<void>): Promise<void> {
+    press.hold()
+    await saved
+    // The list that led here shows how much has been watched.
+    bumpLibrary()
+    if (ctx.live()) await loader.refresh()
+    press.release()
+  }
+  ctx.own(host.onStopped(renew))
+  // Before the press is looked at, so that it is held.
+  ctx.own(listen(ctx.main, 'click', () => void (Date.now() - readAt < FRESH_MS || renew()), true))
   const press = new HeldPress(ctx)
-  ctx.own(
-    host.onStopped(async (saved) => {
-      press.hold()
-      await saved
-      // The list that led here shows how much has been watched.
-      bumpLibrary()
-      if (ctx.live()) await loader.refresh()
-      press.release()
-    }),
-  )
 }
