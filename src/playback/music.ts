@@ -67,8 +67,11 @@ let scope: string | undefined
 export function syncMusicScope(wanted: boolean): void {
   const before = scope
   scope = scopeKey()
-  if (before !== undefined && before !== scope) refreshMusicQueue()
-  if (wanted && !musicState.loaded) void loadMusicQueue()
+  const isNew = before !== undefined && before !== scope
+  if (isNew) refreshMusicQueue()
+  // Whoever comes back to their profile finds the bar where it was, and only the server remembers that.
+  const mayGoOn = isNew && viewer.known === 'profile'
+  if ((wanted || mayGoOn) && !musicState.loaded) void loadMusicQueue()
 }
 
 function resetMusic(): void {

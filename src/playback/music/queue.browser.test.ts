@@ -86,7 +86,7 @@ test('a change that waits in line is not made in the music of the next profile',
   expect(server.calls('PATCH /music/queue')).toEqual([])
 })
 
-test('another profile has other music; the same one under a new name does not', async () => {
+test('another profile has other music until the first one is back; the same one under a new name does not', async () => {
   const server = queueServer(['a'])
   chooseProfile('ada')
   syncMusicScope(true)
@@ -98,4 +98,10 @@ test('another profile has other music; the same one under a new name does not', 
   chooseProfile('ben')
   syncMusicScope(false)
   expect([pageState.entries.length, pageState.loaded, musicPresence.on]).toEqual([0, false, false])
+
+  // Back on a screen without music.
+  server.queue.resume_here = true
+  chooseProfile('ada')
+  syncMusicScope(false)
+  await vi.waitFor(() => expect(pageState.bar).toBe(true))
 })
