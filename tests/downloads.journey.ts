@@ -69,6 +69,9 @@ it('a film and an album are downloaded, taken along, played from the shelf and d
     const video = document.querySelector('video')
     return video?.src.startsWith('blob:') && video.currentTime > 1
   })
+  // Its own page cannot be read now, and shows the way there all the same.
+  await page.goto('film/a-cure-for-echoes')
+  await page.getByRole('link', { name: FILM }).waitFor()
 
   await page.goto('trip')
   await button(page, `Delete ${FILM}`).click()
