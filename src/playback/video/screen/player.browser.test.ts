@@ -239,6 +239,23 @@ describe('what is on offer', () => {
   })
 })
 
+it('the buttons of an episode come to a phone without moving the others', async () => {
+  await page.viewport(360, 780)
+  const item = deferred<object>()
+  answerApi({ 'GET /items/film': () => item.promise, 'GET /me/private': { item_ids: [] } })
+  const screen = await watch({ status: 'paused' })
+  const edges = (name: string) => {
+    const { left, right } = screen.getByRole('button', { name }).element().getBoundingClientRect()
+    return [left, right]
+  }
+  const before = edges('Back 10 seconds')
+  item.resolve({ ...film, kind: 'episode' })
+  await expect.element(screen.getByRole('button', { name: 'Previous episode' })).toBeVisible()
+  expect(edges('Back 10 seconds')).toEqual(before)
+  expect(edges('Previous episode')[0]).toBeGreaterThanOrEqual(0)
+  expect(edges('Next episode')[1]).toBeLessThanOrEqual(360)
+})
+
 describe('subtitles', () => {
   const cues = [{ start: 0, end: 600, lines: ['Can you see the light?', 'Every twelve seconds.'] }]
   const boxOf = (part: string) => document.querySelector(part)?.getBoundingClientRect() ?? new DOMRect()
