@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { deferred } from '../testing/deferred.ts'
 import { Draft } from './draft.svelte.ts'
 
@@ -48,6 +48,19 @@ test('a save sends its changes over what is stored now, and what is typed meanwh
   await saving
   expect(draft.form).toEqual({ ...folder, path: '/B', cap: '7' })
   expect(draft.changed).toBe(true)
+})
+
+test('a form that was filled anew stands against what others have saved, until it is saved itself', async () => {
+  const draft = open()
+  draft.fill(structuredClone(folder))
+  const theirs = { ...folder, path: '/theirs' }
+  const send = vi.fn(async (form: Folder) => form)
+  send.mockRejectedValueOnce(new Error('away'))
+  await expect(draft.save(async () => folder, send)).rejects.toThrow('away')
+  await draft.save(async () => theirs, send)
+  expect(send).toHaveBeenLastCalledWith(folder)
+  draft.follow(theirs)
+  expect(draft.form).toEqual(theirs)
 })
 
 test.each([

@@ -48,6 +48,8 @@ export class Draft<Source, Form extends object> {
   /** What the form was filled with. */
   #base: Form
   #toForm: (source: Source) => Form
+  /** All of it was put in here, so until it is saved none of it follows the document. */
+  #filled = false
 
   constructor(source: Source, toForm: (source: Source) => Form) {
     this.#base = $state.raw(toForm(source))
@@ -59,10 +61,16 @@ export class Draft<Source, Form extends object> {
     return !isSame($state.snapshot(this.form), this.#base)
   }
 
+  /** Replaces the whole form. What already stood there is meant as well, whatever others save meanwhile. */
+  fill(form: Form): void {
+    this.form = form
+    this.#filled = true
+  }
+
   follow(source: Source): void {
     const theirs = this.#toForm(source)
     untrack(() => {
-      this.form = merge(this.#base, $state.snapshot(this.form) as Form, theirs)
+      if (!this.#filled) this.form = merge(this.#base, $state.snapshot(this.form) as Form, theirs)
       this.#base = theirs
     })
   }
@@ -79,6 +87,7 @@ export class Draft<Source, Form extends object> {
     if (latest !== undefined) this.follow(latest)
     const sent = $state.snapshot(this.form) as Form
     const saved = await send(sent)
+    this.#filled = false
     this.#base = sent
     this.follow(saved)
     return saved
