@@ -21,6 +21,13 @@ const updates = {
 }
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
+async function openSheet(name: string) {
+  const children = createRawSnippet(() => ({ render: () => `<button>${name}</button>` }))
+  const sheet = await render(Sheet, { title: 'Sheet', onclose() {}, children })
+  await expect.element(button(name)).toBeVisible()
+  return sheet
+}
+
 /** On the updates tab. */
 function open() {
   let refuses = false
@@ -62,7 +69,7 @@ test('a tab that reads for itself halts the console, too, and is read again', as
   await expect.element(button(i18n.t('admin.oidc.add'))).toBeVisible()
 })
 
-test('a save that halts the console keeps its form, and says nothing of it once the console goes on', async () => {
+test('a save that halts the console keeps its form and its place, and says nothing of it once the console goes on', async () => {
   const rules = { cpu_pct: 90, gpu_pct: 95, sustained_minutes: 10, clear_margin_pct: 5 }
   const inForce = { rules: { ...rules, free_space_pct: 10, free_space_bytes: 0, failed_jobs: 10 }, saved: false }
   answerApi({
@@ -70,6 +77,11 @@ test('a save that halts the console keeps its form, and says nothing of it once 
     'GET /admin/alerts/rules': { ...inForce, defaults: inForce.rules },
     'PUT /admin/alerts/rules': refusal(403, 'step_up_required'),
   })
+  features.stepUp = async () => {
+    const proof = await openSheet('Use my password')
+    await proof.unmount()
+    return { retry: async (answer) => answer }
+  }
   router.go('/admin?tab=alerts')
   await render(Admin)
   const field = page.getByRole('textbox').first()
@@ -77,6 +89,7 @@ test('a save that halts the console keeps its form, and says nothing of it once 
   await button('Save rules').click()
   await button('Try again').click()
   await expect.element(field).toHaveValue('55')
+  await expect.element(button('Save rules')).toHaveFocus()
   await expect.element(page.getByText(i18n.t('error.step_up_required'))).not.toBeInTheDocument()
 })
 
@@ -94,8 +107,6 @@ test('a sheet that opens over the note leaves it standing', async () => {
   await refuse('GET /admin/updates', () => render(Admin))
   await expect.element(button('Try again')).toBeVisible()
   const again = button('Try again').element()
-  const children = createRawSnippet(() => ({ render: () => '<button>Switch profile</button>' }))
-  await render(Sheet, { title: 'Profiles', onclose() {}, children })
-  await expect.element(button('Switch profile')).toBeVisible()
+  await openSheet('Switch profile')
   expect(again.isConnected).toBe(true)
 })
