@@ -69,6 +69,12 @@ test('it moves nothing: it lies over Home, and waits for the next screen where i
   stop = mountProtectionReminder()
   await expect.element(text).toBeVisible()
   expect(top()).toBe(before)
+
+  const screen = page.getByText('Screen').element()
+  screen.role = 'alert'
+  await expect.element(text).not.toBeVisible()
+  screen.role = null
+  await expect.element(text).toBeVisible()
   stop()
 
   const known = deferred<void>()
