@@ -248,7 +248,7 @@ test('removing wants the address, in any case, and sends it as typed', async () 
   expect(document.activeElement).not.toBe(document.body)
 })
 
-test('a late answer changes its own row and leaves the sheet that is open by then', async () => {
+test('a late answer changes its own row and leaves the sheet that is open by then, which writes nothing untouched', async () => {
   const answer = deferred<AdminUser>()
   const screen = await open('admin', { 'PUT /admin/users/eve/role': () => answer.promise })
   await screen.press('Manage eve')
@@ -258,7 +258,12 @@ test('a late answer changes its own row and leaves the sheet that is open by the
   await screen.getByTitle('Change the e-mail of bob').click()
   answer.resolve(user('eve', { role: 'admin' }))
   await vi.waitFor(() => expect(screen.people()).toEqual(['me', 'eve', 'bob']))
-  await expect.element(screen.getByLabelText('New e-mail')).toHaveValue('bob@x.test')
+  const address = screen.getByLabelText('New e-mail')
+  await expect.element(address).toHaveValue('bob@x.test')
+  await address.click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(address).not.toBeInTheDocument()
+  expect(screen.changes()).toHaveLength(1)
 })
 
 test('an account that another administrator has removed leaves the list once an action is refused', async () => {
