@@ -78,8 +78,11 @@ test.each<[Partial<UpdateRun>, string[]]>([
 })
 
 test('a run that ends while the page is open leaves its outcome there', async () => {
-  const { store } = await open({ ...status, current_run: run })
+  const second = refusal(409, 'update_running')
+  const { store } = await open({ ...status, current_run: run }, { 'POST /admin/updates/apply': second })
   await expect.element(page.getByRole('heading', { name: 'Running now' })).toBeVisible()
+  await store.applyUpdate('sonarr', '4.1')
+  await expect.element(page.getByText('An update is already running.')).toBeVisible()
   const ended: UpdateRun = { ...run, state: 'rolled_back', reason: 'It did not answer.' }
   store.updates.data = { ...status, history: [ended, { ...ended, id: 'older' }] }
   const outcome = page.getByRole('alert')
