@@ -1,6 +1,6 @@
 import { SvelteMap } from 'svelte/reactivity'
-import { newRequestId as newRuleId } from '#core/api/client.ts'
 import { ApiError } from '#core/api/errors.ts'
+import { randomHex as newRuleId } from '#core/plain/random-id.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'

@@ -6,6 +6,7 @@ import { session } from '../app/session.svelte.ts'
 import { lookAgain } from '../app/tabs.ts'
 import { viewer } from '../app/viewer.svelte.ts'
 import { DeadlineError, withDeadline } from '../plain/deadline.ts'
+import { randomHex } from '../plain/random-id.ts'
 import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
 import { ApiError, type ApiErrorBody, networkError } from './errors.ts'
@@ -21,13 +22,6 @@ export type ApiClient<Exchanges> = Client<PathsOf<Exchanges>>
 export type PageFetch = (request: Request) => Promise<Response>
 
 const requestIds = new WeakMap<Response, string>()
-
-export function newRequestId(): string {
-  const bytes = new Uint8Array(16)
-  if ('crypto' in globalThis) crypto.getRandomValues(bytes)
-  else for (let i = 0; i < bytes.length; i++) bytes[i] = Math.floor(Math.random() * 256)
-  return [...bytes].map((byte) => byte.toString(16).padStart(2, '0')).join('')
-}
 
 /** Path parameters come from addresses, and "." and ".." would survive encoding and change the path. */
 function checkPathParameters(values: Record<string, unknown> | undefined): void {
@@ -45,7 +39,7 @@ export interface ClientOptions {
   requestId?: () => string
 }
 
-export function createApiClient<C>({ baseUrl, client, fetch, requestId = newRequestId }: ClientOptions): C {
+export function createApiClient<C>({ baseUrl, client, fetch, requestId = randomHex }: ClientOptions): C {
   const typed = createClient<Record<string, never>>({ baseUrl: baseUrl.replace(/\/+$/, '') + API_PREFIX, fetch })
   const conventions: Middleware = {
     onRequest({ request, params }) {

@@ -1,8 +1,8 @@
-/** A UUID; pages on plain HTTP have no maker of those, and get 32 hex digits. */
-export function randomId(): string {
-  const source: Partial<Crypto> | undefined = typeof crypto === 'undefined' ? undefined : crypto
-  if (source?.randomUUID) return source.randomUUID()
+export function randomHex(): string {
   const bytes =
-    source?.getRandomValues?.(new Uint8Array(16)) ?? Uint8Array.from({ length: 16 }, () => Math.random() * 256)
+    globalThis.crypto?.getRandomValues(new Uint8Array(16)) ?? Uint8Array.from({ length: 16 }, () => Math.random() * 256)
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
+
+/** A UUID; pages on plain HTTP have no maker of those, and get 32 hex digits. */
+export const randomId = (): string => globalThis.crypto?.randomUUID?.() ?? randomHex()
