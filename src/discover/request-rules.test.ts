@@ -12,7 +12,7 @@ const access: RequestAccess = {
   manage: false,
 }
 
-test('what may be asked for', () => {
+test('only what the profile may request and the server can fetch may be asked for, and albums never in 4K', () => {
   expect([canRequest(undefined, 'film'), canRequest(access, 'film'), canRequest(access, 'album')]).toEqual([
     false,
     true,

@@ -124,7 +124,7 @@ test.each([
   expect(needsProof(profile(more), patch)).toBe(needed),
 )
 
-test('waits after too many tries', () => {
+test('after too many tries the wait is what the server says, else a minute', () => {
   const after = (retry_after_s?: unknown) => retryAfter(refusal(429, 'rate_limited', { retry_after_s }))
   expect([after(12.2), after(0), after('9'), after()]).toEqual([13, 60, 60, 60])
   expect(retryAfter(refusal(403, 'invalid_pin'))).toBeUndefined()

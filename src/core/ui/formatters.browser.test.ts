@@ -20,7 +20,7 @@ test('sizes step up by a thousand and end with terabytes', () => {
   ])
 })
 
-test('durations and places in a title', () => {
+test('a duration is rounded to minutes, a place in a title cut to seconds', () => {
   const { clock, duration } = formatters()
   expect([59.4, 59.6, 90, 3600, 3660, 7200, -1].map(duration)).toEqual(['59s', '1m', '2m', '1h', '1h 1m', '2h', '0s'])
   expect([3725, 65, 5.9, -3].map(clock)).toEqual(['1:02:05', '1:05', '0:05', '0:00'])

@@ -12,7 +12,7 @@ test('only items with a page of their own have a path', () => {
   ])
 })
 
-test('years, channels and initials', () => {
+test('years, channels and initials are written short, and leave out what is not known', () => {
   expect([{}, { year: 1994 }, { year: 1994, end_year: 1994 }, { year: 1994, end_year: 1999 }].map(yearSpan)).toEqual([
     '',
     '1994',

@@ -12,7 +12,7 @@ test.each([
   expect(texts.map(normalizeQuery)).toEqual(texts.map(() => normal))
 })
 
-test('addresses', () => {
+test('a hit leads to its own page, an episode to its series and a track to its album', () => {
   expect([searchPath('  '), searchPath('a & b ')]).toEqual(['/search', '/search?q=a+%26+b+'])
   const item = { id: 'x', name: 'X' }
   expect([
