@@ -7,7 +7,7 @@ const guarded = (area: () => Storage) => ({
       return null
     }
   },
-  /** Stores a text; nothing removes the key. */
+  /** Without a text the key is removed. */
   set(key: string, value: string | null | undefined): void {
     try {
       if (value === null || value === undefined) area().removeItem(key)

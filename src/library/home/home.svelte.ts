@@ -9,7 +9,7 @@ import { mergeFriendsRow } from './rows.ts'
 export class Home {
   rows = $state.raw<HomeRow[]>()
   error = $state.raw<unknown>()
-  /** Counts the loads drawn that somebody has asked for; each one starts the rows afresh. */
+  /** Counts the answers that somebody has asked for; each one starts the rows afresh. */
   loads = $state(0)
   /** While the layout is being changed, nothing moves behind it. */
   customizing = $state(false)
