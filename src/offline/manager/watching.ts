@@ -19,6 +19,7 @@ import { Timer } from './tools.ts'
 const SYNC_DELAY_MS = 1500
 const SYNC_RETRY_MS = 15_000
 const MOST_PASSES = 20
+/** Of a copy on this device. Whether anything else counts as watched is the server's to say. */
 const WATCHED_SHARE = 0.9
 /** What is on this device does not wait long for the server. */
 const CATCH_UP_MS = 2000
