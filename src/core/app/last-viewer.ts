@@ -2,7 +2,6 @@ import { keep, readKept } from '../plain/kept.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
 const PROFILE_KEY = 'orvan.offline.profile'
-/** Not `orvan.offline.accounts`: there, earlier builds could mix up the accounts of a browser. */
 const ACCOUNTS_KEY = 'orvan.offline.profiles'
 
 const isText = (value: unknown) => typeof value === 'string'
