@@ -1,7 +1,7 @@
 import { provideFeatures, type ScreenLoader } from './core/shell/features.ts'
-import { plain } from './core/shell/screens.ts'
+import { withoutRoute } from './core/shell/screens.ts'
 
-const auth = plain(() => import('./accounts/signin/Auth.svelte'))
+const auth = withoutRoute(() => import('./accounts/signin/Auth.svelte'))
 const recovery: ScreenLoader = () => import('./accounts/signin/Recovery.svelte')
 const account: ScreenLoader = () => import('./accounts/account/AccountEntry.svelte')
 const settings: ScreenLoader = () => import('./accounts/settings/SettingsEntry.svelte')
@@ -9,7 +9,7 @@ const title: ScreenLoader = () => import('./library/title/Title.svelte')
 const discover: ScreenLoader = () => import('./discover/Entry.svelte')
 const social: ScreenLoader = () => import('./social/Social.svelte')
 const browse: ScreenLoader = () => import('./library/browse/Browse.svelte')
-const admin = plain(() => import('./admin/console/AdminEntry.svelte'))
+const admin = withoutRoute(() => import('./admin/console/AdminEntry.svelte'))
 
 provideFeatures({
   screens: {
@@ -25,16 +25,16 @@ provideFeatures({
     sessions: account,
     settings,
     apps: settings,
-    subtitles: plain(() => import('./playback/subtitles/Subtitles.svelte')),
-    who: plain(() => import('./accounts/profiles/Who.svelte')),
+    subtitles: withoutRoute(() => import('./playback/subtitles/Subtitles.svelte')),
+    who: withoutRoute(() => import('./accounts/profiles/Who.svelte')),
     trip: () => import('./core/shell/Offline.svelte'),
     home: async () => {
       const screen = await import('./library/home/Home.svelte')
       screen.askAhead()
       return screen
     },
-    search: plain(() => import('./library/search/Search.svelte')),
-    player: plain(() => import('./playback/video/screen/Player.svelte')),
+    search: withoutRoute(() => import('./library/search/Search.svelte')),
+    player: withoutRoute(() => import('./playback/video/screen/Player.svelte')),
     film: title,
     series: title,
     discoveryTitle: title,
@@ -64,8 +64,8 @@ provideFeatures({
     adminCleanup: admin,
     adminIntegrations: admin,
     adminIntegration: admin,
-    notifications: plain(() => import('./notifications/inbox/Notifications.svelte')),
-    nowPlaying: plain(() => import('./playback/music/now-playing/NowPlaying.svelte')),
+    notifications: withoutRoute(() => import('./notifications/inbox/Notifications.svelte')),
+    nowPlaying: withoutRoute(() => import('./playback/music/now-playing/NowPlaying.svelte')),
   },
   guestEntry: () => import('./social/public/GuestEntry.svelte'),
   setupWizard: () => import('./admin/setup/Setup.svelte'),

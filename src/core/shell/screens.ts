@@ -3,11 +3,12 @@ import type { Route } from '../app/routes.ts'
 import { shellLink } from '../platform/native-shell.ts'
 import { features, type ScreenLoader } from './features.ts'
 
-/** A screen that does not look at its route. */
-export const plain = (load: () => Promise<{ default: Component }>): ScreenLoader => load as unknown as ScreenLoader
+/** For a screen that does not look at its route. */
+export const withoutRoute = (load: () => Promise<{ default: Component }>): ScreenLoader =>
+  load as unknown as ScreenLoader
 
-const notFound = plain(() => import('./NotFound.svelte'))
-export const adultsOnly = plain(() => import('./AdultsOnly.svelte'))
+const notFound = withoutRoute(() => import('./NotFound.svelte'))
+export const adultsOnly = withoutRoute(() => import('./AdultsOnly.svelte'))
 const offline: ScreenLoader = () => import('./Offline.svelte')
 
 let home: ReturnType<ScreenLoader> | undefined
