@@ -3,7 +3,7 @@ import { nextSettled, settled } from '../app/milestones.ts'
 import { activeProfile } from '../app/profiles.svelte.ts'
 import { session } from '../app/session.svelte.ts'
 import { viewer } from '../app/viewer.svelte.ts'
-import { startWithAsyncStop } from '../plain/service-tools.ts'
+import { startWithAsyncStop } from '../plain/start-with-async-stop.ts'
 import { features } from '../shell/features.ts'
 import { untilLoaded } from '../shell/loading.svelte.ts'
 

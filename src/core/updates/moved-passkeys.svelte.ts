@@ -2,7 +2,7 @@ import { activeProfile } from '../app/profiles.svelte.ts'
 import { router } from '../app/router.svelte.ts'
 import { session } from '../app/session.svelte.ts'
 import { viewer } from '../app/viewer.svelte.ts'
-import { startWithAsyncStop } from '../plain/service-tools.ts'
+import { startWithAsyncStop } from '../plain/start-with-async-stop.ts'
 
 /** Keeps the offer of a new passkey on the page while a grown-up could take it; answers the end of it. */
 export function watchMovedPasskeys(): () => void {

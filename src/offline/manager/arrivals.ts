@@ -1,5 +1,5 @@
 import { fetchServerMedia } from '#core/media/server-media.ts'
-import { KeyedBackoff } from '#core/plain/service-tools.ts'
+import { KeyedBackoff } from '#core/plain/keyed-backoff.ts'
 import { withFields } from '#core/platform/storage/change.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import type { NewDownload } from '#core/platform/storage/store.ts'
