@@ -1,4 +1,4 @@
-import { keep, readKept } from '../plain/kept.ts'
+import { keep, readKept } from '../plain/storage.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
 const PROFILE_KEY = 'orvan.offline.profile'

@@ -1,5 +1,5 @@
 import { createChain } from '#core/plain/chain.ts'
-import { keep, readKept } from '#core/plain/kept.ts'
+import { keep, readKept } from '#core/plain/storage.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import type { Owner } from './owner.svelte.ts'
 import { background } from './server.ts'

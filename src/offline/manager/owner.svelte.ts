@@ -4,7 +4,7 @@ import { serverMeta } from '#core/app/meta.svelte.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
-import { keep, readKept } from '#core/plain/kept.ts'
+import { keep, readKept } from '#core/plain/storage.ts'
 import { shellLink } from '#core/platform/native-shell.ts'
 import type { DownloadRecord } from '../records.ts'
 

@@ -1,4 +1,4 @@
-import { keep, readKept } from '#core/plain/kept.ts'
+import { keep, readKept } from '#core/plain/storage.ts'
 import type { OfflineRule } from '../records.ts'
 import type { Owner } from './owner.svelte.ts'
 import { background } from './server.ts'
