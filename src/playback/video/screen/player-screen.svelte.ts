@@ -75,8 +75,6 @@ export class PlayerScreen {
   })
   readonly #position = $derived(host.snap?.position)
   #noteTimer: ReturnType<typeof setTimeout> | undefined
-  /** What a drive interrupted; it goes on from there, as private as it was. */
-  #interrupted: { itemId: string; private: boolean } | undefined
 
   constructor() {
     $effect(() => this.#mount())
@@ -90,7 +88,9 @@ export class PlayerScreen {
       if (itemId && itemId === host.itemId && router.query.has('t')) untrack(() => router.go(playPath(itemId), true))
     })
     $effect(() => {
-      if (host.itemId) this.#interrupted = { itemId: host.itemId, private: host.private }
+      // After a drive, or back from another address, the film is as private as it was.
+      if (this.itemId && this.itemId === host.itemId)
+        history.replaceState({ ...history.state, orvanPrivate: host.private ? host.itemId : undefined }, '')
     })
     $effect(() => {
       void this.itemId
@@ -150,15 +150,12 @@ export class PlayerScreen {
   #open(itemId: string): void {
     host.place('full')
     const saved = takeReloadState(false)
-    const interrupted = this.#interrupted
-    this.#interrupted = undefined
     const t = router.query.get('t')
     const start = t === null ? undefined : Number(t) || 0
     // An address that tells a place was asked for since: that of a film that plays has none.
     if (saved?.itemId === itemId)
       host.open(itemId, start ?? saved.position, { private: saved.private, autoplay: saved.playing })
-    else if (interrupted?.itemId === itemId) host.open(itemId, undefined, { private: interrupted.private })
-    else host.open(itemId, start)
+    else host.open(itemId, start, { private: history.state?.orvanPrivate === itemId })
   }
 
   // Leaving

@@ -310,6 +310,21 @@ it('a place that is typed into the address of a film that plays holds', async ()
   expect(latest().opened?.[1]).toMatchObject({ startS: 0, private: true })
 })
 
+it('whoever comes back to a film from another address watches as privately as before, and opens it anew in public', async () => {
+  const screen = await watch()
+  host.setPrivate(true)
+  await tick()
+  await host.close()
+  await screen.unmount()
+  const again = await watch()
+  expect([players.length, latest().opened?.[1]]).toMatchObject([2, { private: true }])
+  await host.close()
+  await again.unmount()
+  router.go('/play/film')
+  await watch()
+  expect([players.length, latest().opened?.[1]]).toMatchObject([3, { private: false }])
+})
+
 it('tips come one at a time, though several are due at once', async () => {
   profileState.set({ items: [{ id: 'anna', selected: true } as Profile], max: 8 })
   await hints.ensure()
