@@ -134,6 +134,9 @@ export class Invitation {
     const address = this.email.trim()
     const again = this.sentTo !== undefined
     this.sentAgain = false
+    // Of the mail before, and refused.
+    if (this.codeError) this.code = ''
+    this.codeError = undefined
     await this.attempt.run(async () => {
       await recoveryApi().proveInvite(this.token, address)
       this.sentTo = address

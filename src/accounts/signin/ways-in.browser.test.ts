@@ -108,6 +108,21 @@ test('the field for the mailed code is there again after a reload', async () => 
   expect(new Invitation().sentTo).toBeUndefined()
 })
 
+test('another mail takes the refused code of the one before away', async () => {
+  const { invitation } = await invited({
+    'GET /invites/t': { verify_address: true },
+    'GET /invites/000000': refusal(404, 'not_found'),
+    'POST /invites/t/address': undefined,
+  })
+  invitation.email = 'sasha@orvan.test'
+  await invitation.proveAddress()
+  invitation.code = '000 000'
+  await invitation.enterCode()
+  expect(invitation.codeError).toBeDefined()
+  await invitation.proveAddress()
+  expect([invitation.codeError, invitation.code]).toEqual([undefined, ''])
+})
+
 test('an invitation that could not be read is not called dead, and can be read again', async () => {
   const answers = [refusal(503, 'unavailable'), refusal(410, 'invite_used')]
   answerApi({ 'GET /invites/t': () => answers.shift() })
