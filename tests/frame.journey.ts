@@ -94,6 +94,19 @@ describe('the frame', () => {
   })
 })
 
+it('the bottom bar keeps no place for the requests of a member who has none', async ({ house, visit }) => {
+  const { share } = house.household.accountByEmail('olga@orvan.test') ?? {}
+  for (const kind of ['films', 'series', 'music'] as const) if (share) share.requests[kind].allowed = false
+  const page = await visit({ as: 'olga@orvan.test', device: 'phone' })
+  await page.goto('home')
+  const last = page.getByRole('navigation', { name: 'Main navigation' }).getByRole('link').last()
+  const end = async () => (await last.boundingBox().then((box) => box && box.x + box.width)) ?? 0
+  await expect.poll(end).toBeGreaterThan(350)
+  await page.reload()
+  await last.waitFor()
+  expect(await end()).toBeGreaterThan(350)
+})
+
 it('a network that is lost for a moment does not cost the place on a page', async ({ visit }) => {
   const page = await visit({ as: 'daniel@orvan.test' })
   // One screen stays behind what stands in for it, and the other is made anew.
