@@ -88,6 +88,13 @@ export function sendPieces(
   })
 }
 
+/** Has a page of another origin, which every app is, save the file instead of giving way to it. */
+export function toSaveAs(name: string): string {
+  // An apostrophe would end the name of the character set.
+  const encoded = encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+  return `attachment; filename*=UTF-8''${encoded}`
+}
+
 /** Reads on only when the other side has taken what it got. */
 function streamOf(chunks: AsyncGenerator<Uint8Array>): ReadableStream<Uint8Array> {
   return new ReadableStream(

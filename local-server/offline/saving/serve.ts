@@ -4,7 +4,7 @@ import type { FileDownloadEvent } from '#offline/files/records.ts'
 import { randomId } from '../../accounts/secrets.ts'
 import { mayDownloadFiles } from '../../accounts/views.ts'
 import { type Household, iso } from '../../household.ts'
-import { createGate, type Line, sendPieces } from '../../playback/serve.ts'
+import { createGate, type Line, sendPieces, toSaveAs } from '../../playback/serve.ts'
 import { prepareFile } from '../files.ts'
 import { type Download, type Downloads, fileName, type OneFile } from './downloads.ts'
 
@@ -87,7 +87,7 @@ export function serveFiles({ now, hub }: Household, downloads: Downloads, settin
     }
     const length = Number(headers.get('Content-Length'))
     event.range_start = Number(/\d+/.exec(headers.get('Content-Range') ?? '0'))
-    headers.set('Content-Disposition', `attachment; filename*=UTF-8''${encodeName(fileName(file.entry))}`)
+    headers.set('Content-Disposition', toSaveAs(fileName(file.entry)))
     if (isLive) headers.delete('Content-Length')
     const ended = (bytes: number) => {
       event.bytes = bytes
@@ -98,7 +98,3 @@ export function serveFiles({ now, hub }: Household, downloads: Downloads, settin
     return new Response(counted(body, length, ended), { status, headers })
   })
 }
-
-/** An apostrophe would end the name of the character set. */
-const encodeName = (name: string) =>
-  encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)

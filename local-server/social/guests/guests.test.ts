@@ -83,7 +83,10 @@ test('a key opens only the items of its own link, and files only where they may 
   expect((await one.save()).status).toBe(403)
   const { url, name } = (await other.save()).body
   expect(name).toMatch(/^Saltmarsh 1x1 .+\.mp4$/)
-  expect((await ask('GET', url)).headers.get('Content-Type')).toBe('video/mp4')
+  const { headers } = await ask('GET', url)
+  expect(headers.get('Content-Type')).toBe('video/mp4')
+  // An app would otherwise show the film in its own place.
+  expect(headers.get('Content-Disposition')).toMatch(/^attachment; .+Saltmarsh%201x1/)
 })
 
 test('guests save no file that the owner of the link may not download as a file', async () => {

@@ -115,8 +115,9 @@ export function guestsFeature(
         post(call) {
           const { link, watch, entry, ...guest } = admit(call)
           if (!maySave(link, watch)) throw refuse(403, 'forbidden')
-          const id = streams.save({ ...guest, prepared: prepare(entry, { device: anyDevice }) })
-          return { url: mediaPath(call.root, id, 'film.mp4'), name: fileName(entry) }
+          const name = fileName(entry)
+          const id = streams.save({ ...guest, prepared: prepare(entry, { device: anyDevice }) }, name)
+          return { url: mediaPath(call.root, id, 'film.mp4'), name }
         },
       },
       '/p/{token}/play/{item_key}': {

@@ -3,7 +3,7 @@ import { Hono } from 'hono'
 import { randomToken } from '../../accounts/secrets.ts'
 import { refuse } from '../../handlers.ts'
 import type { Household } from '../../household.ts'
-import { createGate, sendPieces } from '../../playback/serve.ts'
+import { createGate, sendPieces, toSaveAs } from '../../playback/serve.ts'
 import type { Prepared } from '../../playback/sessions.ts'
 
 export const STREAM_LIFE_S = 4 * 3600
@@ -19,8 +19,8 @@ interface Wanted {
 }
 
 interface Stream extends Wanted {
-  /** A file that is being saved takes nobody's place. */
-  plays: boolean
+  /** A file that is being saved under this name takes nobody's place. */
+  fileName: string | undefined
   expires_at: number
   heard_at: number
 }
@@ -34,22 +34,22 @@ export function createStreams({ now, settings }: Household) {
   const gate = createGate()
   const isOpen = (stream: Stream) => now() < stream.expires_at && stream.isAllowed()
 
-  function grant(wanted: Wanted, plays: boolean): string {
+  function grant(wanted: Wanted, fileName?: string): string {
     for (const [id, stream] of streams) if (!isOpen(stream)) streams.delete(id)
     const id = randomToken()
-    streams.set(id, { ...wanted, plays, expires_at: now() + STREAM_LIFE_S * 1000, heard_at: now() })
+    streams.set(id, { ...wanted, fileName, expires_at: now() + STREAM_LIFE_S * 1000, heard_at: now() })
     return id
   }
 
   const playing = () =>
-    [...streams.values()].filter((each) => each.plays && isOpen(each) && now() - each.heard_at < SILENCE_MS)
+    [...streams.values()].filter((each) => !each.fileName && isOpen(each) && now() - each.heard_at < SILENCE_MS)
   const seats = (some: Stream[]) => new Set(some.map(({ seat }) => seat)).size
 
   /** Players never stop a stream that they replace: it goes when its successor is loaded. */
   function endOlder(newer: Stream): void {
     for (const [id, stream] of streams) {
       if (stream === newer) return
-      if (stream.plays && stream.seat === newer.seat) streams.delete(id)
+      if (!stream.fileName && stream.seat === newer.seat) streams.delete(id)
     }
   }
 
@@ -60,8 +60,8 @@ export function createStreams({ now, settings }: Household) {
     const file = stream.prepared.open(path, new URL(req.url).searchParams)
     if (!file) return notFound()
     stream.heard_at = now()
-    if (stream.plays && file.isMedia) endOlder(stream)
-    return sendPieces(file.content, req.raw, {
+    if (!stream.fileName && file.isMedia) endOlder(stream)
+    const answer = sendPieces(file.content, req.raw, {
       type: file.type,
       tag: `${id}/${path}`,
       isLive: file.isLive,
@@ -70,13 +70,15 @@ export function createStreams({ now, settings }: Household) {
       isValid: () => streams.has(id) && isOpen(stream),
       cut: () => void (env as Partial<HttpBindings> | undefined)?.incoming?.socket.destroy(),
     })
+    if (stream.fileName) answer.headers.set('Content-Disposition', toSaveAs(stream.fileName))
+    return answer
   })
 
   const own = (id: string, seat: string) => (streams.get(id)?.seat === seat ? streams.get(id) : undefined)
 
   return {
     media,
-    save: (wanted: Wanted) => grant(wanted, false),
+    save: (wanted: Wanted, fileName: string) => grant(wanted, fileName),
     isPlaying: (seat: string) => playing().some((each) => each.seat === seat),
     play(wanted: Wanted): string {
       const { max_streams, transcode_slots } = settings.guest
@@ -85,7 +87,7 @@ export function createStreams({ now, settings }: Household) {
       const isFull = max_streams > 0 && seats(others) >= max_streams
       // Not 429, which players quietly ask again for.
       if (isFull || (converts(wanted.prepared) && seats(converting) >= transcode_slots)) throw refuse(503, 'guest_busy')
-      return grant(wanted, true)
+      return grant(wanted)
     },
     heard(id: string, seat: string): void {
       const stream = own(id, seat)
