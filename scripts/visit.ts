@@ -27,8 +27,6 @@ export interface Visitor {
   lite?: boolean
   /** Has not yet put away the bell's tip, which lies over the home screen. */
   newcomer?: boolean
-  /** Without the background worker, as on a server without https: each request then costs half the work. */
-  workerless?: boolean
   /** Opens the application inside a stand-in from `openShell`; without `as` it is the app's first start. */
   shell?: Shell
 }
@@ -60,15 +58,13 @@ export async function openHouse(options: ServerOptions, lent?: Browser) {
   }
 
   /** A new browser profile with one empty page; addresses are relative to the application. */
-  async function visit(visitor: Visitor = {}): Promise<Page> {
-    const { device = 'desktop', locale = 'en', lite, as, newcomer, shell, workerless } = visitor
+  async function visit({ device = 'desktop', locale = 'en', lite, as, newcomer, shell }: Visitor = {}): Promise<Page> {
     const context = await browser.newContext({
       ...DEVICES[device],
       locale: LOCALES[locale],
       baseURL: shell?.url ?? server.url,
       ...(shell && as && { storageState: connectedView(shell) }),
       ...(lite && { userAgent: OLD_AGENT }),
-      ...(workerless && { serviceWorkers: 'block' }),
       // An app may be led to the server's https door.
       ignoreHTTPSErrors: shell !== undefined,
     })

@@ -4,15 +4,12 @@ import { faultsOf } from '../scripts/places/inspect.ts'
 import { tour } from '../scripts/places/place.ts'
 import { openHouse, type Visitor } from '../scripts/visit.ts'
 
-/** What they show depends on the background worker. */
-const WITH_WORKER = ['accounts', 'notifications', 'offline']
-
 /** One test per feature. Each device has a file of its own, so that they run side by side. */
 export function walkPlaces(visitor: Visitor): void {
   test.for(Object.keys(places))('every place of %s is in order', { timeout: 600_000 }, async (feature) => {
     const house = await openHouse({ base: '/media/', dist: inject('dist') })
     onTestFinished(house.close)
-    const { goTo } = tour(house, { ...visitor, workerless: !WITH_WORKER.includes(feature) })
+    const { goTo } = tour(house, visitor)
     const faults: string[] = []
     // Answers that come at once leave nothing the time to move.
     house.control.addFault({ path: '/api/v1/*', method: 'GET', delay_ms: 100 })
