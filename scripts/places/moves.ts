@@ -7,8 +7,8 @@ interface LayoutShift extends PerformanceEntry {
 declare global {
   interface Window {
     movedByItself?: { at: number; what: string }[]
-    /** When letters of the page's own font arrived. */
-    lettersCame?: number[]
+    /** When letters of the page's own font came: the frame before that was known, and the one after it. */
+    lettersCame?: { from: number; to: number }[]
   }
 }
 
@@ -21,10 +21,27 @@ const LETTERS_MS = 250
 export const watchMoves = (page: Page): Promise<unknown> =>
   page.addInitScript((least) => {
     const moved: NonNullable<Window['movedByItself']> = []
-    const letters: number[] = []
+    const letters: NonNullable<Window['lettersCame']> = []
     window.movedByItself = moved
     window.lettersCame = letters
-    document.fonts.addEventListener('loadingdone', () => letters.push(performance.now()))
+    // Each file of letters shows as it comes; "loadingdone" tells of the last one only.
+    const awaited = new Set<FontFace>()
+    document.fonts.addEventListener('loading', () => {
+      for (const face of document.fonts) {
+        if (awaited.has(face)) continue
+        awaited.add(face)
+        face.loaded.then(
+          () => {
+            const came = { from: Number(document.timeline.currentTime), to: Number.POSITIVE_INFINITY }
+            letters.push(came)
+            requestAnimationFrame(() => {
+              came.to = performance.now()
+            })
+          },
+          () => {},
+        )
+      }
+    })
     new PerformanceObserver((list) => {
       for (const { startTime: at, sources } of list.getEntries() as LayoutShift[]) {
         for (const { node, previousRect, currentRect } of sources) {
@@ -46,7 +63,7 @@ export const movesOf = (page: Page): Promise<string[]> =>
   page.evaluate(
     (soon) =>
       (window.movedByItself ?? [])
-        .filter(({ at }) => !window.lettersCame?.some((came) => Math.abs(came - at) < soon))
+        .filter(({ at }) => !window.lettersCame?.some(({ from, to }) => at > from - soon && at < to + soon))
         .map(({ what }) => what),
     LETTERS_MS,
   )
