@@ -1,4 +1,6 @@
-import { expect, inject, onTestFinished, test } from 'vitest'
+import type { Browser } from 'playwright-core'
+import { afterAll, beforeAll, expect, inject, onTestFinished, test } from 'vitest'
+import { launchChromium } from '../scripts/chromium.ts'
 import { places } from '../scripts/places/index.ts'
 import { faultsOf } from '../scripts/places/inspect.ts'
 import { tour } from '../scripts/places/place.ts'
@@ -6,8 +8,14 @@ import { openHouse, type Visitor } from '../scripts/visit.ts'
 
 /** One test per feature. Each device has a file of its own, so that they run side by side. */
 export function walkPlaces(visitor: Visitor): void {
+  let browser: Browser
+  beforeAll(async () => {
+    browser = await launchChromium()
+  })
+  afterAll(() => browser.close())
+
   test.for(Object.keys(places))('every place of %s is in order', { timeout: 600_000 }, async (feature) => {
-    const house = await openHouse({ base: '/media/', dist: inject('dist') })
+    const house = await openHouse({ base: '/media/', dist: inject('dist') }, browser)
     onTestFinished(house.close)
     const { goTo } = tour(house, visitor)
     const faults: string[] = []
