@@ -136,6 +136,12 @@ describe('a page asks again who watches', () => {
     expect(sent.map((each) => each.call)).not.toContain('POST /things')
     expect(await pressed()).toEqual({ ok: true })
   })
+
+  test('that only seems left behind, and then tells the server what was pressed', async () => {
+    watching({}, { 'POST /things': { ok: true } })
+    localStorage.setItem('orvan.offline.profile', '"of another server"')
+    expect(await call(client.POST('/things', { body: { name: 'x' } }))).toEqual({ ok: true })
+  })
 })
 
 describe('without an answer', () => {

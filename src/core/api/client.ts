@@ -209,9 +209,19 @@ const isUpload = (request: Request) => /gzip|octet/.test(request.headers.get('Co
 const isNews = (code: string) =>
   code === 'profile_required' ? viewer.known === 'profile' : viewer.isGrownUp && /^kids_(restricted|cannot_)/.test(code)
 
-/** Another tab has chosen somebody else, and the server would take it for theirs. What plays looks after itself. */
-const isMisnamed = ({ method, url }: Request) =>
-  viewer.isLeftBehind && method !== 'GET' && !/\/api\/v1\/(auth|profiles|playback|me\/device)\b/.test(url)
+/** What is no profile's own, and what plays, which looks after itself. */
+const isForAnyone = /\/api\/v1\/(auth|profiles|playback|admin|me\/device|me\/push)\b/
+
+/** Another tab seems to have chosen somebody else, and the server would take it for theirs. */
+const isMisnamed = ({ method, url }: Request) => viewer.isLeftBehind && method !== 'GET' && !isForAnyone.test(url)
+
+/** Has the server say whose page this is by now. Another server at the same address may have noted its own profile. */
+async function checkName({ signal }: Request): Promise<void> {
+  const isStillThem = viewer.asking()
+  lookAgain()
+  await withDeadline(() => viewer.whenSure(), undefined, signal)
+  if (!isStillThem()) throw new Error('another profile was chosen in another tab')
+}
 
 /** Looks for the refusals that concern the whole application, in copies of the answer. */
 async function checkRefusal(answer: Response): Promise<void> {
@@ -228,13 +238,10 @@ export function createPageClient<C>(recover = true): C {
     baseUrl: serverBase(),
     client: CLIENT,
     async fetch(request) {
-      if (isMisnamed(request)) {
-        lookAgain()
-        throw new Error('another profile was chosen in another tab')
-      }
       sent.set(request, viewer.signIn)
       inFlight.n++
       try {
+        if (isMisnamed(request)) await checkName(request)
         const guarded = recover && /\/api\/v1\/(admin|setup)\//.test(request.url) && !isUpload(request)
         const copy = guarded ? keepTraits(request.clone(), request) : undefined
         const answer = await fetchPage(request, recover)
