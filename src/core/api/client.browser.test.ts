@@ -11,6 +11,7 @@ import { perhapsWithProof, within, withProof } from './traits.ts'
 
 interface Exchanges {
   '/things': { get: { answer: { ok: boolean } }; post: { body: { name: string }; answer: { ok: boolean } } }
+  '/admin/things': { post: { body: { name: string }; answer: { ok: boolean } } }
   '/things/{id}': { get: { path: { id: string }; answer: { ok: boolean } } }
 }
 
@@ -135,6 +136,12 @@ describe('a page asks again who watches', () => {
     await expect.poll(() => profileState.current?.id).toBe('q')
     expect(sent.map((each) => each.call)).not.toContain('POST /things')
     expect(await pressed()).toEqual({ ok: true })
+  })
+
+  test('but not before it saves what is no profile’s own', async () => {
+    watching({ id: 'q' }, { 'POST /admin/things': { ok: true } })
+    localStorage.setItem('orvan.offline.profile', '"q"')
+    expect(await call(client.POST('/admin/things', { body: { name: 'x' } }))).toEqual({ ok: true })
   })
 
   test('that only seems left behind, and then tells the server what was pressed', async () => {
