@@ -210,10 +210,10 @@ const isNews = (code: string) =>
   code === 'profile_required' ? viewer.known === 'profile' : viewer.isGrownUp && /^kids_(restricted|cannot_)/.test(code)
 
 /** What is no profile's own, and what plays, which looks after itself. */
-const isForAnyone = /\/api\/v1\/(auth|profiles|playback|admin|me\/device|me\/push)\b/
+const FOR_ANYONE = /\/api\/v1\/(auth|profiles|playback|admin|me\/device|me\/push)\b/
 
 /** Another tab seems to have chosen somebody else, and the server would take it for theirs. */
-const isMisnamed = ({ method, url }: Request) => viewer.isLeftBehind && method !== 'GET' && !isForAnyone.test(url)
+const isMisnamed = ({ method, url }: Request) => viewer.isLeftBehind && method !== 'GET' && !FOR_ANYONE.test(url)
 
 /** Has the server say whose page this is by now. Another server at the same address may have noted its own profile. */
 async function checkName({ signal }: Request): Promise<void> {
