@@ -121,6 +121,7 @@ describe('a title', () => {
     const { host, pass, stopPlayback } = open('film', () => film(1, { watch: { position_s } }), 'f1')
     await pass()
     expect(focused()).toBe('Continue from 12:34')
+    await pass(2_400_000)
     stopPlayback(
       after(500, 3154).then((saved) => {
         position_s = saved
@@ -140,6 +141,19 @@ describe('a title', () => {
     press('Enter')
     await pass()
     expect([focused(), vi.mocked(host.play).mock.calls]).toEqual(['Continue from 52:34', [['f1', 3154]]])
+  })
+
+  test('that has stood for long starts what was tapped, and nothing for a tap beside its buttons', async () => {
+    const { main, host, pass } = open('film', () => film(1, { watch: { position_s: 754 } }), 'f1')
+    await pass(600_000)
+    main.querySelector('h1')?.click()
+    await pass()
+    expect(host.play).not.toHaveBeenCalled()
+    await pass(600_000)
+    // Safari leaves the focus where it was.
+    main.querySelector<HTMLElement>('.choices :last-child')?.click()
+    await pass()
+    expect(vi.mocked(host.play).mock.calls).toEqual([['f1', 0]])
   })
 
   test('keeps the chosen season and the focused episode through a playback', async () => {

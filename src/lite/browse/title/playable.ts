@@ -27,7 +27,7 @@ export interface Starter {
 /** A press on a button whose position is out of date: it waits for the new one, and counts then. */
 class HeldPress {
   #ctx: BrowseContext
-  #isHolding = false
+  isHolding = false
   #id: string | undefined
 
   constructor(ctx: BrowseContext) {
@@ -36,21 +36,24 @@ class HeldPress {
   }
 
   hold(): void {
-    this.#isHolding = true
+    this.isHolding = true
   }
 
   /** The press is dropped when the focus has moved on, or its button has gone. */
   release(): void {
     const { live, host } = this.#ctx
     const id = this.#id
-    this.#isHolding = false
+    this.isHolding = false
     this.#id = undefined
     if (live() && id && id === host.focus.current?.id) host.focus.handle('select')
   }
 
   #take(event: Event): void {
-    if (!this.#isHolding) return
+    const button = this.isHolding && (event.target as Element).closest('button')
+    if (!button) return
     event.stopPropagation()
+    // Safari does not focus what is tapped.
+    button.focus()
     this.#id = this.#ctx.host.focus.current?.id
   }
 }
@@ -101,7 +104,7 @@ export function loadPlayable<T>(
     press.release()
   }
   ctx.own(host.onStopped(renew))
-  // Before the press is looked at, so that it is held.
-  ctx.own(listen(ctx.main, 'click', () => void (Date.now() - readAt < FRESH_MS || renew()), true))
+  // Before the press is looked at, so that it is held. What is being saved or read already is waited for.
+  ctx.own(listen(ctx.main, 'click', () => void (press.isHolding || Date.now() - readAt < FRESH_MS || renew()), true))
   const press = new HeldPress(ctx)
 }
