@@ -42,8 +42,8 @@ export class Playback {
   #toldPaused = false
   /** Until there is a stream, the video cannot hold this wish itself. */
   #startsPaused: boolean
-  /** Counts the wishes to play or to pause: only the last one holds. */
-  #wishes = 0
+  /** It plays on as soon as the server has said from where, unless it is paused again. */
+  #isResuming = false
   #hasStarted = false
   /** The present stream shows nothing yet. */
   #isLoading = true
@@ -178,20 +178,23 @@ export class Playback {
   }
 
   #setPaused(paused: boolean): void {
-    this.#wishes++
     if (!this.#session) this.#startsPaused = paused
-    else if (paused) this.#video.pause()
-    else void this.#playOn(this.#session)
+    else if (paused) {
+      this.#isResuming = false
+      this.#video.pause()
+    } else if (!this.#isResuming) void this.#playOn(this.#session)
   }
 
   /** Played on from here, a film that was paused for long would take back what was watched elsewhere. */
   async #playOn(session: Session): Promise<void> {
     const { position } = this.#timeline
     if (this.#isPaused && this.#told.mayHaveMoved(position)) {
-      const wish = this.#wishes
+      this.#isResuming = true
       const place = await session.place()
-      if (wish !== this.#wishes || !this.#env.scope.live()) return
-      if (place && !this.#told.has(place)) this.#seek(place)
+      if (!this.#isResuming || !this.#env.scope.live()) return
+      this.#isResuming = false
+      // Whoever has skipped meanwhile goes on from there.
+      if (place && !this.#told.has(place) && this.#timeline.target === position) this.#seek(place)
     }
     // A new stream plays once it is there.
     if (this.#timeline.target === this.#timeline.position) void this.#play(() => this.#fail())

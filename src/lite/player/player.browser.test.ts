@@ -296,6 +296,21 @@ test.for<[does: string, minutes: number, watch: object | undefined, place: numbe
   expect(player.now()?.state).toBe('paused')
 })
 
+test('a film that was paused for long minds what is pressed before the server says where it stands', async () => {
+  const { pass, fire, player, state } = await playing(({ path }) =>
+    path === '/items/film' ? new Promise((resolve) => setTimeout(resolve, 1800, { watch: { position_s: 613 } })) : plan,
+  )
+  state.currentTime = 4
+  press('Enter')
+  fire('pause')
+  await pass(360_000)
+  press('Enter')
+  await pass(1000)
+  press('Enter', 'ArrowRight')
+  await pass(800)
+  expect(player.now()).toMatchObject({ state: 'playing', position_s: 610 })
+})
+
 test('progress that is not saved is told until it is again, and a frozen picture ends the playback', async () => {
   let status = 500
   const { pass, player, told } = await playing(({ path }) => (path.endsWith('progress') ? status : plan))
