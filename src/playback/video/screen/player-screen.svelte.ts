@@ -3,6 +3,7 @@ import { loadProfiles } from '#accounts/api/profiles.ts'
 import type { PlaybackMarker } from '#core/api/records.ts'
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { hints } from '#core/hints/hints.svelte.ts'
 import { car } from '#core/tv/car.svelte.ts'
 import { device } from '#core/tv/device.ts'
@@ -30,6 +31,9 @@ export type PlayerMenuName = 'quality' | 'tracks'
 
 const inside = (target: EventTarget | null, selector: string) =>
   target instanceof Element ? target.closest(selector) : null
+
+/** What the history keeps of a film that was private; the next profile comes back to it in public. */
+const privateMark = (itemId: string) => `${viewer.profile}/${itemId}`
 
 /** What the full player shows besides the picture, and what every key does. Create it with its component. */
 export class PlayerScreen {
@@ -90,7 +94,10 @@ export class PlayerScreen {
     $effect(() => {
       // After a drive, or back from another address, the film is as private as it was.
       if (this.itemId && this.itemId === host.itemId)
-        history.replaceState({ ...history.state, orvanPrivate: host.private ? host.itemId : undefined }, '')
+        history.replaceState(
+          { ...history.state, orvanPrivate: host.private ? privateMark(host.itemId) : undefined },
+          '',
+        )
     })
     $effect(() => {
       void this.itemId
@@ -155,7 +162,7 @@ export class PlayerScreen {
     // An address that tells a place was asked for since: that of a film that plays has none.
     if (saved?.itemId === itemId)
       host.open(itemId, start ?? saved.position, { private: saved.private, autoplay: saved.playing })
-    else host.open(itemId, start, { private: history.state?.orvanPrivate === itemId })
+    else host.open(itemId, start, { private: history.state?.orvanPrivate === privateMark(itemId) })
   }
 
   // Leaving

@@ -8,6 +8,7 @@ import { hints } from '#core/hints/hints.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { car } from '#core/tv/car.svelte.ts'
 import type { PlaybackSnapshot } from '../../engine/playback.ts'
 import { aPlan } from '../../engine/testing.ts'
@@ -310,7 +311,8 @@ it('a place that is typed into the address of a film that plays holds', async ()
   expect(latest().opened?.[1]).toMatchObject({ startS: 0, private: true })
 })
 
-it('whoever comes back to a film from another address watches as privately as before, and opens it anew in public', async () => {
+it('a film stays private for whoever comes back to it from another address, not for others or when opened anew', async () => {
+  watchAs({}, { id: 'anna' })
   const screen = await watch()
   host.setPrivate(true)
   await tick()
@@ -320,9 +322,17 @@ it('whoever comes back to a film from another address watches as privately as be
   expect([players.length, latest().opened?.[1]]).toMatchObject([2, { private: true }])
   await host.close()
   await again.unmount()
+  watchAs({}, { id: 'tom' })
+  // The change leads home; this leads back to the same place in the history.
+  router.go('/play/film', true)
+  const other = await watch()
+  expect([players.length, latest().opened?.[1]]).toMatchObject([3, { private: false }])
+  await host.close()
+  await other.unmount()
+  watchAs({}, { id: 'anna' })
   router.go('/play/film')
   await watch()
-  expect([players.length, latest().opened?.[1]]).toMatchObject([3, { private: false }])
+  expect([players.length, latest().opened?.[1]]).toMatchObject([4, { private: false }])
 })
 
 it('tips come one at a time, though several are due at once', async () => {
