@@ -37,3 +37,15 @@ test('a field can be edited during a test but not during a save, and a refused o
   await expect.element(key).not.toHaveAttribute('readonly')
   await expect.element(key).toHaveValue('a key')
 })
+
+test('a step that could not be loaded says so in the middle, not in the place of the list beside it', async () => {
+  await page.viewport(1280, 800)
+  answerApi({ 'GET /setup': () => refusal(500, 'internal') })
+  await i18n.ready()
+  router.go('/setup/tmdb', true)
+  await render(Setup)
+  const again = button(i18n.t('crash.retry'))
+  await expect.element(again).toBeVisible()
+  const { left, right } = again.element().getBoundingClientRect()
+  expect((left + right) / 2).toBeCloseTo(document.documentElement.clientWidth / 2, 0)
+})
