@@ -73,7 +73,10 @@ test('it moves nothing: it lies over Home, and waits for the next screen where i
   const screen = page.getByText('Screen').element()
   screen.role = 'alert'
   await expect.element(text).not.toBeVisible()
+  screen.ariaBusy = 'true'
   screen.role = null
+  await expect.element(text).not.toBeVisible()
+  screen.ariaBusy = null
   await expect.element(text).toBeVisible()
   stop()
 
