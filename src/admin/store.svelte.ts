@@ -129,6 +129,10 @@ export class AdminStore {
     return this.#updateAction.failure
   }
 
+  forgetUpdateError(): void {
+    this.#updateAction.clear()
+  }
+
   /**
    * For the updates tab: reads the document, and polls it as long as what it says asks for that, whoever read it last.
    * Answers the end of it.

@@ -88,6 +88,10 @@ test('a run that ends while the page is open leaves its outcome there', async ()
   const outcome = page.getByRole('alert')
   await expect.element(outcome).toHaveTextContent('Rolled back to the previous version')
   await expect.element(outcome).toHaveTextContent('Reason: It did not answer.')
+
+  store.updates.data = { ...status, current_run: { ...run, id: 'next' } }
+  await expect.element(page.getByRole('heading', { name: 'Running now' })).toBeVisible()
+  expect(page.getByText('An update is already running.').query()).toBeNull()
 })
 
 test('edited settings outlast a poll, keep the modes that are not shown, and show what was refused', async () => {
