@@ -29,6 +29,9 @@ export function holdSpot(): () => void {
   }
 }
 
+/** Whoever has lost the focus gets it back without help. */
+export const spotIsHeld = (): boolean => held > 0
+
 export const focusIsLost = (): boolean => hasFallen() || document.activeElement === standIn
 
 /** Where a control stands, noted while it is there. */

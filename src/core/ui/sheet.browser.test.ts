@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { focus } from '../tv/focus.ts'
+import { holdFocus } from './in-place.ts'
 import Sheet from './Sheet.svelte'
 
 const children = createRawSnippet(() => ({ render: () => '<input aria-label="Name">' }))
@@ -75,4 +76,22 @@ test('on a TV it holds the focus, answers Back and returns to where the user was
   expect(release).toHaveBeenCalledOnce()
   expect(forget).toHaveBeenCalledOnce()
   expect(focusGroup.mock.calls).toEqual([['pin'], ['grid'], ['main']])
+})
+
+test('on a TV it leaves the focus to an action that has asked in it and is still at work', async () => {
+  vi.spyOn(focus, 'current', 'get').mockReturnValue({ group: 'grid' } as typeof focus.current)
+  vi.spyOn(focus, 'focusGroup').mockImplementation((group) => {
+    if (group === 'grid') elsewhere.focus()
+    return true
+  })
+  const elsewhere = opener()
+  const save = opener()
+  const giveBack = holdFocus()
+  save.disabled = true
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  const sheet = await render(Sheet, { title: 'Rename', onclose() {}, children })
+  await sheet.unmount()
+  save.disabled = false
+  giveBack()
+  await expect.poll(() => document.activeElement).toBe(save)
 })
