@@ -29,7 +29,7 @@ export function holdSpot(): () => void {
   }
 }
 
-/** Whoever has lost the focus gets it back without help. */
+/** An action is at work that gives the focus back itself. */
 export const spotIsHeld = (): boolean => held > 0
 
 export const focusIsLost = (): boolean => hasFallen() || document.activeElement === standIn
