@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { allAnswered } from '#core/testing/traffic.ts'
 import { watchAs } from '#core/testing/viewer.ts'
 import AlbumSheet from './AlbumSheet.svelte'
 import RequestControl from './RequestControl.svelte'
@@ -35,15 +36,14 @@ beforeEach(() => {
   tell = playHub()
 })
 
-// A reading that is still on its way would answer for the next test.
-afterEach(() => requestAccess.load())
-
 async function open(title: RequestSubject, answers: Record<string, unknown> = {}, props: object = {}) {
   const given = { 'GET /requests/access': access, ...answers } as Parameters<typeof answerApi>[0]
   const sent = answerApi(given)
   await requestAccess.load()
   const onstale = vi.fn()
   const screen = await render(RequestControl, { title, onstale, ...props })
+  // The control reads the access once more.
+  await allAnswered()
   const created = () => sent.filter(({ call }) => call === 'POST /requests').map(({ body }) => body)
   const state = () => screen.container.querySelector('[role=status][data-state]')?.getAttribute('data-state')
   const press = (name: string | RegExp) => screen.getByRole('button', { name }).click()

@@ -288,18 +288,19 @@ describe('the passkeys', () => {
   })
 
   test('a refused name ends the editing, is said, and can be given again', async () => {
-    let refused: Response | undefined = refusal(500, 'internal')
+    let name = 'Phone'
     const { table, last } = await open({
-      'GET /me/passkeys': { items: [passkey] },
-      'PATCH /me/passkeys/k': () => refused,
+      'GET /me/passkeys': () => ({ items: [{ ...passkey, name }] }),
+      'PATCH /me/passkeys/k': refusal(500, 'internal'),
     })
     await expect.element(page.getByText('Not used yet, synced between your devices')).toBeVisible()
     await button('Rename passkey Phone').click()
     await page.getByLabelText('Name of the passkey').fill('Laptop')
     await section('Passkeys').getByRole('button', { name: 'Save' }).click()
     await expect.element(section('Passkeys').getByRole('alert')).toBeVisible()
-    refused = undefined
-    table['GET /me/passkeys'] = { items: [{ ...passkey, name: 'Laptop' }] }
+    table['PATCH /me/passkeys/k'] = () => {
+      name = 'Laptop'
+    }
     await button('Rename passkey Phone').click()
     await page.getByLabelText('Name of the passkey').fill('Laptop')
     await section('Passkeys').getByRole('button', { name: 'Save' }).click()

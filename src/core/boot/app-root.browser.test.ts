@@ -4,6 +4,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { session } from '../app/session.svelte.ts'
 import { answerApi, refusal } from '../testing/api.ts'
+import { allAnswered } from '../testing/traffic.ts'
 import AppRoot from './AppRoot.svelte'
 import { setupGate } from './setup-gate.svelte.ts'
 
@@ -19,6 +20,8 @@ test('a start that the server has refused for long goes on by itself, and its no
   const notice = page.getByRole('alert')
   const passing = async <T>(look: () => T): Promise<T> => {
     await vi.advanceTimersByTimeAsync(1000)
+    // The hands of the clock are faster than any answer.
+    await allAnswered()
     return look()
   }
   await expect.poll(() => passing(() => setupGate.status)).toBe('unavailable')

@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import { API_PREFIX, serverBase } from '../app/server.ts'
+import { traffic } from './traffic.ts'
 
 export interface Sent {
   /** Method and path, as in `POST /me/step-up`. */
@@ -25,16 +26,22 @@ export function answerApi(answers: Record<string, Answer>): Sent[] {
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     const request = new Request(input, init)
     if (!request.url.startsWith(api)) return real(input, init)
-    const text = await request.clone().text()
+    traffic.underWay++
+    const text = await request
+      .clone()
+      .text()
+      .finally(() => traffic.underWay--)
     const now: Sent = {
       call: `${request.method} ${request.url.slice(api.length)}`,
       body: text.startsWith('{') ? JSON.parse(text) : text || undefined,
       headers: request.headers,
     }
     sent.push(now)
+    traffic.steps++
     if (!(now.call in answers)) return refusal(404, 'not_found')
     const answer = answers[now.call]
     const value = typeof answer === 'function' ? await answer(now) : answer
+    traffic.steps++
     if (value instanceof Response) return value.clone()
     return value === undefined ? new Response(null, { status: 204 }) : Response.json(value)
   })

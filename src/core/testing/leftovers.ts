@@ -1,5 +1,6 @@
 import { beforeEach, onTestFinished } from 'vitest'
 import { cleanup } from 'vitest-browser-svelte'
+import { allAnswered } from './traffic.ts'
 
 /*
  * Whatever a test starts has to end with it: a listener or an interval that nobody takes away goes on in the page, and
@@ -61,6 +62,7 @@ beforeEach(() => {
   // The first to ask is the last to run, after all that the test itself takes away.
   onTestFinished(async () => {
     await cleanup()
+    await allAnswered()
     const left = [...running].filter(([each]) => !before.has(each)).map(([, where]) => where)
     if (left.length > 0) throw new Error(`left running:\n${left.join('\n')}`)
   })

@@ -7,6 +7,7 @@ import { hub } from '#core/hub/hub.svelte.ts'
 import type { HubMessage } from '#core/hub/messages.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { device } from '#core/tv/device.ts'
 import * as engine from '#core/tv/engine.ts'
 import { useEngine } from '#core/tv/focus.ts'
@@ -68,11 +69,11 @@ async function open(path: string) {
 }
 
 test('the address says what is listed, and every filter writes itself there', async () => {
-  let answer: (page: LibraryItemsPage) => void = () => {}
+  const filtered = deferred<LibraryItemsPage>()
   const sent = answerApi({
     [LIBRARIES]: libraries,
     [items('g', '&filter=4k')]: page([film('a')], { total: 1200, requested_count: 200 }),
-    [items('g', '&filter=4k&filter=hdr')]: () => new Promise((resolve) => (answer = resolve)),
+    [items('g', '&filter=4k&filter=hdr')]: () => filtered.promise,
   })
   const entries = history.length
   const { container, getByRole, names } = await open('/library/films?lib=g&filter=4k')
@@ -85,7 +86,7 @@ test('the address says what is listed, and every filter writes itself there', as
   await vi.waitFor(() => expect(sent).toHaveLength(3))
   // What was there stays until there is something to show instead.
   expect(names()).toEqual(['a'])
-  answer(page([film('b')]))
+  filtered.resolve(page([film('b')]))
   await vi.waitFor(() => expect(names()).toEqual(['b']))
   expect(history.length - entries).toBeLessThanOrEqual(1)
 })
@@ -216,7 +217,7 @@ test('a filter that could not be applied stays in reach, and the next try leads 
     [items('f')]: page([film('a')], { facets }),
     [items('f', '&genre=Drama')]: () => found,
   })
-  const { container, getByRole } = await open('/library/films')
+  const { getByRole } = await open('/library/films')
   await getByRole('button', { name: 'Genres' }).click()
   const drama = getByRole('button', { name: 'Drama' })
   await drama.click()
@@ -224,7 +225,7 @@ test('a filter that could not be applied stays in reach, and the next try leads 
   expect(document.activeElement).toBe(drama.element())
   found = page([film('b')], { facets })
   await getByRole('button', { name: 'Try again' }).click()
-  await expect.poll(() => document.activeElement).toBe(container.querySelector('[data-id=b]') ?? undefined)
+  await expect.poll(() => document.activeElement?.matches('[data-id=b]')).toBe(true)
 })
 
 function layOutForTv() {
@@ -241,8 +242,8 @@ test.each([
   ['stays where somebody has taken it before the titles came', true],
 ])('a remote %s', async (_, early) => {
   layOutForTv()
-  let answer: (page: LibraryItemsPage) => void = () => {}
-  answerApi({ [LIBRARIES]: libraries, [items('f')]: () => new Promise((resolve) => (answer = resolve)) })
+  const titles = deferred<LibraryItemsPage>()
+  answerApi({ [LIBRARIES]: libraries, [items('f')]: () => titles.promise })
   const { container, getByRole } = await open('/library/films')
   const sort = getByRole('button', { name: /^Sort/ })
   await expect.element(sort).toBeVisible()
@@ -252,7 +253,7 @@ test.each([
   const start = document.activeElement
   expect(start === sort.element()).toBe(!early)
 
-  answer(page(many))
+  titles.resolve(page(many))
   const first = () => container.querySelector('[data-id="film 0"]')
   await vi.waitFor(() => expect(first()).not.toBeNull())
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)

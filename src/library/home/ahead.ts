@@ -10,17 +10,16 @@ let ahead: { rows: Answer; isCurrent: () => boolean } | undefined
 /** The start loads the home screen while it still waits for texts and profile: rows asked for now save a round trip. */
 export function askAhead(): void {
   if (activeProfile.status === 'ready' || router.route.id !== 'home') return
-  const asked = { rows: homeApi().rows(), isCurrent: readingAhead() }
-  ahead = asked
-  asked.rows.catch(() => {
-    // Refused before anybody has signed in, perhaps.
-    if (ahead === asked) ahead = undefined
-  })
+  ahead = { rows: homeApi().rows(), isCurrent: readingAhead() }
+  // Nobody may ever read them.
+  ahead.rows.catch(() => {})
 }
 
 /** What was asked for ahead serves one reading, and nobody but the viewer of that moment. */
 export function readRows(): Answer {
   const early = ahead
   ahead = undefined
-  return early?.isCurrent() ? early.rows : homeApi().rows()
+  const read = () => homeApi().rows()
+  // Refused before anybody had signed in, perhaps.
+  return early?.isCurrent() ? early.rows.catch(read) : read()
 }

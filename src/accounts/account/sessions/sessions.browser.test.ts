@@ -129,8 +129,9 @@ test('every sign-in but this one can be ended', async () => {
   await button('Sign out: Phone').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Try again in 30 s.')
 
-  table['DELETE /me/sessions/there'] = undefined
-  table['GET /me/sessions'] = { items: [here] }
+  table['DELETE /me/sessions/there'] = () => {
+    table['GET /me/sessions'] = { items: [here] }
+  }
   await button('Sign out: Phone').click()
   await expect.element(page.getByText('Phone was signed out')).toBeVisible()
   await expect.element(button('Sign out all other devices')).toBeDisabled()
