@@ -701,7 +701,7 @@ test('nothing is asked for in a tab whose profile another tab has left: the othe
   answers['GET /profiles'] = { items: [{ id: 'b', selected: true }], max: 5 }
   sent.length = 0
   const asked = [offline.download(card, 'phone'), offline.putRule('tide', rule), offline.removeRule('tide')]
-  for (const each of asked) await expect(each).rejects.toThrow('another tab')
+  await Promise.all(asked.map((each) => expect(each).rejects.toThrow('another tab')))
   expect(sent.filter(({ call }) => !call.startsWith('GET'))).toEqual([])
 })
 
