@@ -181,6 +181,13 @@ describe('the TV layout on trial', () => {
     expect(await page.evaluate(() => sessionStorage.getItem('orvan.device.trial'))).toBeNull()
   })
 
+  it('asks within the screen of a phone, whatever of the page does not fit', async ({ visit }) => {
+    const page = await visit({ device: 'phone', as: 'olga@orvan.test' })
+    await tryTv(page)
+    await page.locator('main [data-strip] a').first().waitFor()
+    expect(await page.evaluate(() => [document.documentElement.scrollWidth, innerWidth])).toEqual([360, 360])
+  })
+
   it('ends by itself', async ({ visit }) => {
     const page = await visit({ as: 'olga@orvan.test' })
     await page.clock.install()
