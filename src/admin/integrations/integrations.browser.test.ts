@@ -134,7 +134,7 @@ describe('a service', () => {
     await expect.element(field('The saved value is hidden')).toBeVisible()
 
     await button('Replace').click()
-    await button('Show').click()
+    await page.getByText('Show', { exact: true }).click()
     await button('Test connection').click()
     await button('Save').click()
     await button('Replace').click()
