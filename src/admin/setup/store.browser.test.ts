@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { router } from '#core/app/router.svelte.ts'
 import { setupGate } from '#core/boot/setup-gate.svelte.ts'
-import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { i18n, say } from '#core/i18n/i18n.svelte.ts'
 import { features } from '#core/shell/features.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
@@ -367,11 +367,13 @@ test('the summary tells what was saved, not what was typed', async () => {
 
 describe('finishing', () => {
   test('shows the done page at once, and brings a failure back to the summary', async () => {
-    const { wizard } = await open({ 'POST /setup/complete': () => refusal(409, 'setup_incomplete') }, '/setup/summary')
+    const left = () => refusal(409, 'setup_incomplete', { steps: 'services, google_oauth' })
+    const { wizard } = await open({ 'POST /setup/complete': left }, '/setup/summary')
     const finishing = wizard.complete()
     expect(wizard.segment).toBe('done')
     await finishing
-    expect([router.path, wizard.banner?.key]).toEqual(['/setup/summary', 'error.setup_incomplete'])
+    expect(router.path).toBe('/setup/summary')
+    expect(wizard.banner && say(wizard.banner)).toBe('Setup cannot finish yet. Still to do: Services, Google.')
   })
 
   test('follows the services through a failed request until they have settled', async () => {

@@ -4,6 +4,7 @@ import { errorMessage, fieldErrors } from '#core/api/present.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { setupGate } from '#core/boot/setup-gate.svelte.ts'
+import { translate } from '#core/i18n/i18n.svelte.ts'
 import { perTab } from '#core/plain/storage.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
@@ -49,6 +50,15 @@ interface Said {
 }
 
 const nothing: Said = { problems: {} }
+
+/** The server names the steps that are left by their ids. */
+function wordRefusal(error: unknown): Message {
+  const message = errorMessage(error)
+  if (!hasCode(error, 'setup_incomplete')) return message
+  const ids = String(message.params?.steps ?? '')
+  const steps = ids.replace(/\w+/g, (id) => (isStep(id) ? translate(`setup.nav.${id}`) : id))
+  return { ...message, params: { ...message.params, steps } }
+}
 
 type Operation = 'save' | `check:${ServiceId}` | 'email-test' | 'tmdb-test' | 'complete' | 'open'
 
@@ -349,7 +359,7 @@ export class SetupStore {
     // What is wrong with a choice, for example, has no place beside it.
     const [unmarked] = Object.keys(fields).filter((path) => !this.#slotOf(path))
     const marked = hasCode(error, 'validation_failed') && !isFine(problems)
-    this.#say(unmarked ? fields[unmarked] : marked ? fixFields : errorMessage(error), problems)
+    this.#say(unmarked ? fields[unmarked] : marked ? fixFields : wordRefusal(error), problems)
   }
 
   /** Deals with the answers that end the wizard or the use of its token, and says whether this was one. */
