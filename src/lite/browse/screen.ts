@@ -62,8 +62,8 @@ export function loadScreen<T>(ctx: BrowseContext, { load, draw, keepsShown }: Pl
 
   function show(enter: boolean, drawInto: (view: BrowseContext) => void): void {
     drawInto(clearedView(enter))
-    // What had the focus has gone, and what came in its place may have no control.
-    if (!focus.current) focus.focusGroup('nav')
+    // What had the focus has gone. Where nothing can take it, now or once more has loaded, it goes to the rail.
+    if (!focus.current && focus.itemsOf('main').length === 0) focus.focusGroup('nav')
   }
 
   async function run(enter: boolean): Promise<void> {

@@ -246,6 +246,16 @@ describe('the grid', () => {
     expect(focused()).toBe('Rail')
   })
 
+  test('keeps the focus off the rail while its first titles load, so that a press meanwhile leads to them', async () => {
+    const { host, pass } = openGrid(() => films(5), 100)
+    railLink(host.focus)
+    await pass()
+    expect(focused()).not.toBe('Rail')
+    press('ArrowDown')
+    await pass(100)
+    expect(focused()).toBe('Film 0')
+  })
+
   test('places its cells again when the columns change', async () => {
     const { main, pass } = openGrid(() => films(5))
     await pass()
