@@ -100,6 +100,16 @@ describe('the screen', () => {
     await expect.element(page.getByRole('heading', { name: 'Look' })).toBeVisible()
   })
 
+  test('a change that was refused is told where it was made, not only at the end of the page', async () => {
+    answerApi({ [PATCH]: refusal(503, 'unavailable'), 'GET /profiles': { items: [profile], max: 3 } })
+    await render(Subtitles)
+    await button('Large').click()
+    const alert = page.getByRole('alert')
+    await expect.element(alert).toHaveTextContent('Could not save. Try again.')
+    await expect.element(button('Back to settings')).not.toBeInViewport()
+    await expect.element(alert).toBeInViewport()
+  })
+
   test('a child sees how the subtitles look and cannot change them', async () => {
     profileState.set({ items: [{ ...profile, kids: true, sub_style: { preset: 'large' } }], max: 3 })
     await render(Subtitles)
