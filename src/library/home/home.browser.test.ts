@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { settled } from '#core/app/milestones.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
@@ -149,6 +150,21 @@ test('what the item menu changed is read again, and the row starts afresh', asyn
   await getByRole('button', { name: 'Options for a' }).click()
   ;(itemMenu.request as ItemMenuRequest).onchange?.()
   await vi.waitFor(() => expect(names(container, '.name')).toEqual(['a']))
+})
+
+test('an episode without a page of its own has its menu behind a button, which the keyboard finds', async () => {
+  const friend = { profile_id: 'p', name: 'Anna', color: 'red' }
+  const item = { id: 'e', kind: 'episode', name: 'Power Cut', series_name: 'Greyfriars Lane' } as const
+  answerApi({ [ROWS]: { rows: [row('friends', [{ item, friend }])] } })
+  itemMenu.close()
+  const { container, getByRole } = await open()
+  const card = container.querySelector('[data-id=e]')
+  card?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+  expect([card?.tagName, itemMenu.request]).toEqual(['DIV', undefined])
+  await userEvent.tab()
+  await expect.element(getByRole('button', { name: 'Options for Power Cut' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(itemMenu.request).toMatchObject({ subject: { id: 'e', kind: 'episode' }, continuing: false })
 })
 
 test('a video that ends beside the rows leaves each as long as it was made, and the focus where it is', async () => {
