@@ -89,6 +89,7 @@ describe('the library', () => {
   it('tells how a requested album is doing, until it stands among the others', async ({ house, visit }) => {
     const page = await visit({ as: 'anna@orvan.test', device: 'phone' })
     await page.goto('library/music?filter=requested')
+    await page.getByText('Filters · 1').waitFor()
     const tile = page.locator('button[data-testid=tile]')
     const [ref, name] = [await tile.getAttribute('data-ref'), await tile.locator('.name').textContent()]
     await tile.click()
