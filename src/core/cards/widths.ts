@@ -13,9 +13,9 @@ export const cardWidth = {
   /** At least, among the works of one person. */
   work: here({ tv: 190, desktop: 130, phone: 130 }),
   /** A title like the one that is open. */
-  similar: here({ tv: 190, desktop: 130, phone: 112 }),
+  similar: here({ tv: 190, desktop: 130, phone: 130 }),
   /** An album of an artist. */
   album: 160,
-  /** The face of somebody who took part. */
-  face: here({ tv: 150, desktop: 116, phone: 88 }),
+  /** Somebody who took part. */
+  face: here({ tv: 150, desktop: 116, phone: 110 }),
 }
