@@ -186,3 +186,15 @@ test('what is stored is not told before the storage is open', async () => {
   const { getByText } = await render(Storage)
   await expect.element(getByText('Downloaded 0 bytes')).toBeVisible()
 })
+
+test.each([
+  [0, 0, 0],
+  [30, 10, 75],
+  [40, 0, 100],
+])('the bar shows %i bytes stored and %i to come as %i %%', async (stored, pending, percent) => {
+  vi.spyOn(offline, 'status', 'get').mockReturnValue('ready')
+  vi.spyOn(offline, 'transfer', 'get').mockReturnValue({ stored, pending })
+  const { getByRole } = await render(Storage)
+  const bar = getByRole('progressbar', { name: 'Download progress' })
+  await expect.element(bar).toHaveAttribute('aria-valuenow', `${percent}`)
+})
