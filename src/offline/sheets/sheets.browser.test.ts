@@ -98,6 +98,8 @@ test('the rule sheet finds the rule that it was not given, and another device st
   const { getByRole, getByText } = await render(RuleSheet, { seriesId: 's', name: 'Tide', onclose() {} })
   await expect.element(getByText('That is 2 episodes, about 407 MB')).toBeVisible()
   await expect.element(getByRole('radio', { name: 'Whole series' })).toBeChecked()
+  expect(document.querySelector('[data-keep="all"] input')).toBeChecked()
+  expect(document.querySelector('[data-preset="data_saver"] input')).toBeChecked()
   await expect.element(getByRole('button', { name: 'Stop keeping' })).toBeEnabled()
   expect(bodies(sent, 'POST /offline/presets')).toMatchObject([{ item_id: 'e2', free_bytes: 5e10 }])
 
