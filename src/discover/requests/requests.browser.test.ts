@@ -5,6 +5,8 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { watchAs } from '#core/testing/viewer.ts'
+import * as engine from '#core/tv/engine.ts'
+import { useEngine } from '#core/tv/focus.ts'
 import type { MediaRequest } from '../records.ts'
 import { requestAccess } from '../request-access.svelte.ts'
 import { playHub } from '../testing.ts'
@@ -268,4 +270,22 @@ test('rules that are not saved yet outlive a look at another tab', async () => {
   await expect.element(films()).not.toBeInTheDocument()
   await screen.getByText('Members', { exact: true }).click()
   await expect.element(films()).toBeChecked()
+})
+
+test('after a decline the remote goes on at the same tab when an album follows, which has no page', async () => {
+  useEngine(engine)
+  const declined = request('a', { state: 'declined' })
+  const screen = await open('?tab=approvals', {
+    [APPROVALS]: { items: [request('a'), request('b', { kind: 'album' }), request('c')] },
+    'POST /requests/a/decline': () => {
+      update(declined)
+      return declined
+    },
+  })
+  await screen.press('Decline the request for a')
+  await screen.getByRole('textbox').fill('Too long')
+  await screen.press('Decline request')
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
+  expect(screen.rows()).toEqual(['b', 'c'])
+  await expect.element(screen.getByRole('tab', { name: 'Approvals' })).toHaveFocus()
 })
