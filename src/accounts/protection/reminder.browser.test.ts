@@ -71,8 +71,7 @@ test('it moves nothing: it lies over Home, and waits for the next screen where i
   expect(top()).toBe(before)
 
   const screen = page.getByText('Screen').element()
-  screen.role = 'alert'
-  await expect.element(text).not.toBeVisible()
+  for (screen.role of ['alert', 'status']) await expect.element(text).not.toBeVisible()
   screen.ariaBusy = 'true'
   screen.role = null
   await expect.element(text).not.toBeVisible()
