@@ -3,7 +3,7 @@ import { Attempt } from '#core/ui/attempt.svelte.ts'
 import type { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { geoipApi } from './api.ts'
-import type { GeoipSettings } from './records.ts'
+import type { GeoipProvider, GeoipSettings } from './records.ts'
 import { changeFailure, type GeoipForm, geoipBody } from './rules.ts'
 
 const POLL_MS = 5000
@@ -26,35 +26,43 @@ export class CountryLookup {
 
   /** With another provider than the stored one the server would delete its key, so that is read first. */
   switchAlerts({ enabled }: GeoipSettings): Promise<boolean> {
-    return this.#act('admin.geoip.saved', async () => {
+    return this.#act(async () => {
       const { provider, account_id } = await this.#api.settings()
       this.reading.set(await this.#api.put({ enabled: !enabled, provider, account_id }))
+      return 'admin.geoip.saved'
     })
   }
 
-  save(draft: Draft<GeoipSettings, GeoipForm>): Promise<boolean> {
-    const notice = draft.form.key ? 'admin.geoip.verified' : 'admin.geoip.saved'
-    return this.#act(notice, async () => {
+  /** With `instead` another provider is saved than the form says. */
+  save(draft: Draft<GeoipSettings, GeoipForm>, instead?: GeoipProvider): Promise<boolean> {
+    return this.#act(async () => {
       let current: GeoipSettings | undefined
+      let notice = 'admin.geoip.saved'
       const read = async () => (current = await this.#api.settings())
       await draft.save(read, async (form) => {
-        const saved = await this.#api.put(geoipBody(current ?? (await read()), form))
+        const body = geoipBody(current ?? (await read()), { ...form, provider: instead ?? form.provider })
+        if (body.license_key) notice = 'admin.geoip.verified'
+        const saved = await this.#api.put(body)
         this.reading.set(saved)
         return saved
       })
+      return notice
     })
   }
 
   refresh(): Promise<boolean> {
-    return this.#act('admin.geoip.queued', this.#api.refresh)
+    return this.#act(async () => {
+      await this.#api.refresh()
+      return 'admin.geoip.queued'
+    })
   }
 
-  #act(key: string, action: () => Promise<unknown>): Promise<boolean> {
+  /** The action answers the key of what to say about its success. */
+  #act(action: () => Promise<string>): Promise<boolean> {
     return this.attempt.change(async () => {
       // A poll that is on its way tells of the time before.
       this.reading.cancel()
-      await action()
-      return { key }
+      return { key: await action() }
     })
   }
 }

@@ -40,6 +40,27 @@ test('another account needs its own key, and neither a refusal nor the switch ta
   ])
 })
 
+test('a key that was typed and then not sent is never called accepted, and a refused removal leaves it there', async () => {
+  const answers: Parameters<typeof answerApi>[0] = {
+    'GET /admin/geoip': stored,
+    'PUT /admin/geoip': refusal(500, 'internal'),
+  }
+  const sent = answerApi(answers)
+  await render(GeoIP)
+  const key = page.getByLabelText('MaxMind license key')
+  await key.fill('secret')
+  const remove = page.getByRole('button', { name: 'Remove key and use DB-IP Lite' })
+  await remove.click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Could not apply the change')
+  await expect.element(key).toHaveValue('secret')
+
+  answers['PUT /admin/geoip'] = { enabled: true, provider: 'dbip', license_key_set: false }
+  await remove.click()
+  await expect.element(page.getByText('Country lookup settings saved.')).toBeVisible()
+  await expect.element(page.getByRole('radio', { name: 'DB-IP Lite' })).toBeChecked()
+  expect(sent.at(-1)?.body).toEqual({ enabled: true, provider: 'dbip' })
+})
+
 test('a lookup that only a newer server knows leaves the alerts within reach', async () => {
   answerApi({ 'GET /admin/geoip': { ...stored, provider: 'newer' } })
   await render(GeoIP)
