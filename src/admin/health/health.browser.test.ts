@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import Resources from '../resources/Resources.svelte'
 import type { IntegrationHealth } from '../services/records.ts'
 import { AdminStore } from '../store.svelte.ts'
 import HealthSection from './HealthSection.svelte'
@@ -21,14 +22,14 @@ const field = page.getByLabelText('Installed version')
 const button = (name: string) => page.getByRole('button', { name })
 const VERSION = 'PUT /admin/integrations/transcoder/version'
 
-async function open(item: IntegrationHealth, answers: Parameters<typeof answerApi>[0] = {}) {
+async function open(item: IntegrationHealth, answers: Parameters<typeof answerApi>[0] = {}, view = HealthSection) {
   await i18n.ensure('admin', 'server')
   const sent = answerApi(answers)
   const store = new AdminStore()
   store.integrations.data = { items: [item] }
   // The section waits for what it may have to warn of.
   store.health.data = { queue: { pending: 0, failed_24h: 0 }, recent_errors: [] }
-  await render(HealthSection, { store })
+  await render(view, { store })
   return { store, sent }
 }
 
@@ -67,4 +68,11 @@ test('what is known stays on show when a poll fails', async () => {
   expect(store.integrations.error).toBeDefined()
   await expect.element(button('Change version')).toBeVisible()
   expect(page.getByRole('alert').query()).toBeNull()
+})
+
+test('one slow answer keeps back neither the services nor what stands below them', async () => {
+  await open(confirmed, { 'GET /me/security': () => new Promise(() => {}) }, Resources)
+  await expect.element(button('Change version')).toBeInTheDocument()
+  await expect.element(page.getByRole('heading', { name: i18n.t('admin.load.title') })).toBeInTheDocument()
+  expect(document.querySelector('#adm-health [aria-busy]')).not.toBeNull()
 })

@@ -39,3 +39,13 @@ test('a typed folder outlasts a poll, and neither a second try nor a save loses 
   expect(sent.at(-1)?.body).toEqual({ path: '/typed', cap_bytes: 2 ** 30 })
   await expect.poll(focusIsKept).toBe(true)
 })
+
+test('the folders are there while the space that versions take is still being counted', async () => {
+  await i18n.ensure('admin')
+  answerApi({ 'GET /admin/storage': settings('/old'), 'GET /admin/versions': () => new Promise(() => {}) })
+  const store = new AdminStore()
+  await store.overview.reload()
+  await render(StorageSettings, { store })
+  await expect.element(page.getByLabelText('Folder')).toHaveValue('/old')
+  expect(page.getByText('Loading…').query()).not.toBeNull()
+})
