@@ -1,16 +1,20 @@
 import { createRawSnippet } from 'svelte'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { features } from '#core/shell/features.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
+import { allAnswered } from '#core/testing/traffic.ts'
 import Sheet from '#core/ui/Sheet.svelte'
 import Admin from './Admin.svelte'
 
 await i18n.ready()
-await i18n.ensure('admin', 'server')
+await i18n.ensure('admin', 'server', 'notifications')
+beforeEach(() => {
+  features.stepUp = async () => ({ retry: async (answer) => answer })
+})
 
 const updates = {
   updater: { configured: true, reachable: true, feed_configured: true, image_pins_disabled: false },
@@ -32,7 +36,6 @@ async function openSheet(name: string) {
 function open() {
   let refuses = false
   let refused: string[] = []
-  features.stepUp = async () => ({ retry: async (answer) => answer })
   const unlessRefused = (data: object) => (request: Sent) => {
     if (!refuses) return data
     refused.push(request.call)
@@ -109,4 +112,31 @@ test('a sheet that opens over the note leaves it standing', async () => {
   const again = button('Try again').element()
   await openSheet('Switch profile')
   expect(again.isConnected).toBe(true)
+})
+
+test.each([
+  ['/admin?tab=jobs', 'GET /admin/jobs?limit=50', { items: [] }],
+  ['/admin?tab=alerts', 'GET /admin/alerts', { firing: [], history: [] }],
+  ['/admin/security', 'GET /admin/geoip', { enabled: true, provider: 'dbip', license_key_set: false }],
+])('behind the note %s asks the server nothing more until it is tried again', async (path, call, answer) => {
+  const answers: Parameters<typeof answerApi>[0] = { [call]: answer, 'GET /admin/health': {} }
+  const sent = answerApi(answers)
+  const asked = () => sent.filter((each) => each.call === call).length
+  const poll = () => document.dispatchEvent(new Event('visibilitychange'))
+  router.go(path)
+  await render(Admin)
+  await expect.poll(asked).toBeGreaterThan(0)
+  await allAnswered()
+  Object.assign(answers, { [call]: refusal(403, 'forbidden'), 'GET /admin/health': refusal(403, 'forbidden') })
+  poll()
+  await expect.element(button('Try again')).toBeVisible()
+  await allAnswered()
+
+  const before = asked()
+  poll()
+  await allAnswered()
+  expect(asked()).toBe(before)
+  Object.assign(answers, { [call]: answer, 'GET /admin/health': {} })
+  await button('Try again').click()
+  await expect.poll(asked).toBeGreaterThan(before)
 })

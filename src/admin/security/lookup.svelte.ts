@@ -2,6 +2,7 @@ import { everyWhileVisible } from '#core/plain/every-while-visible.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import type { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
+import { haltOf } from '../halt.ts'
 import { geoipApi } from './api.ts'
 import type { GeoipProvider, GeoipSettings } from './records.ts'
 import { changeFailure, type GeoipForm, geoipBody } from './rules.ts'
@@ -20,7 +21,9 @@ export class CountryLookup {
     const { reading, attempt } = this
     void reading.load()
     return everyWhileVisible(() => {
-      if (reading.value?.enabled && !reading.loading && !attempt.busy) void reading.load()
+      // Who has been refused is behind the console's note, which has it read again.
+      const refused = haltOf(reading.error) !== undefined
+      if (reading.value?.enabled && !refused && !reading.loading && !attempt.busy) void reading.load()
     }, POLL_MS)
   }
 
