@@ -182,7 +182,7 @@ describe('the TV layout on trial', () => {
   })
 
   it('asks within the screen of a phone, whatever of the page does not fit', async ({ visit }) => {
-    const page = await visit({ device: 'phone', as: 'olga@orvan.test' })
+    const page = await visit({ device: 'phone', as: 'daniel@orvan.test' })
     await tryTv(page)
     await page.locator('main [data-strip] a').first().waitFor()
     expect(await page.evaluate(() => [document.documentElement.scrollWidth, innerWidth])).toEqual([360, 360])
