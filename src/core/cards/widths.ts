@@ -17,5 +17,5 @@ export const cardWidth = {
   /** An album of an artist. */
   album: 160,
   /** Somebody who took part. */
-  face: here({ tv: 150, desktop: 116, phone: 110 }),
+  face: here({ tv: 160, desktop: 116, phone: 110 }),
 }
