@@ -63,6 +63,16 @@ describe('the settings', () => {
     expect(button('Add profile').elements()).toEqual([])
   })
 
+  test('the button for the next episode tells what it turns on and off, also to who only hears it', async () => {
+    await open('settings')
+    const next = page.getByRole('group', { name: 'Play the next episode automatically' }).getByRole('button')
+    await expect.element(next).toHaveTextContent('On')
+    await next.click()
+    await expect.element(next).toHaveTextContent('Off')
+    await next.click()
+    await expect.element(next).toHaveAttribute('aria-pressed', 'true')
+  })
+
   test('a kids profile can only sign out, once', async () => {
     profileState.set({
       items: [anna, { ...max, selected: true }].map((each) => ({ ...each, selected: each.kids })),
