@@ -155,12 +155,16 @@ test('what the item menu changed is read again, and the row starts afresh', asyn
 test('an episode without a page of its own has its menu behind a button, which the keyboard finds', async () => {
   const friend = { profile_id: 'p', name: 'Anna', color: 'red' }
   const item = { id: 'e', kind: 'episode', name: 'Power Cut', series_name: 'Greyfriars Lane' } as const
-  answerApi({ [ROWS]: { rows: [row('friends', [{ item, friend }])] } })
+  // The mouse may still rest on one of them, which alone would show its button.
+  const items = [{ ...item, id: 'd', name: 'Low Tide' }, item].map((each) => ({ item: each, friend }))
+  answerApi({ [ROWS]: { rows: [row('friends', items)] } })
   itemMenu.close()
   const { container, getByRole } = await open()
   const card = container.querySelector('[data-id=e]')
   card?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
   expect([card?.tagName, itemMenu.request]).toEqual(['DIV', undefined])
+  await userEvent.tab()
+  await expect.element(getByRole('button', { name: 'Options for Low Tide' })).toHaveFocus()
   await userEvent.tab()
   await expect.element(getByRole('button', { name: 'Options for Power Cut' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
