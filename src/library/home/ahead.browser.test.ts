@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { activeProfile } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { watchAs } from '#core/testing/viewer.ts'
 import { askAhead, readRows } from './ahead.ts'
@@ -34,6 +35,21 @@ test('a refusal from before the sign-in is not shown after it', async () => {
   answers['GET /me/home?limit=12'] = { rows: [] }
   watchAs()
   expect(await readRows()).toEqual({ rows: [] })
+})
+
+test('a server that does not answer is not waited for twice', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  router.go('/home')
+  watchAs()
+  activeProfile.status = 'loading'
+  const sent = answerApi({ 'GET /me/home?limit=12': () => new Promise<never>(() => {}) })
+  askAhead()
+  const reading = expect(readRows()).rejects.toMatchObject({ code: 'network' })
+  await vi.waitFor(() => expect(sent).toHaveLength(1))
+  await vi.advanceTimersByTimeAsync(DEFAULT_DEADLINE_MS)
+  await reading
+  expect(sent.filter(({ call }) => call.startsWith('GET /me/home'))).toHaveLength(1)
 })
 
 test('a start elsewhere, or with the profile known, asks nothing ahead', () => {

@@ -1,3 +1,4 @@
+import { hasCode } from '#core/api/errors.ts'
 import { activeProfile } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { readingAhead } from '#core/app/scope.ts'
@@ -10,9 +11,12 @@ let ahead: { rows: Answer; isCurrent: () => boolean } | undefined
 /** The start loads the home screen while it still waits for texts and profile: rows asked for now save a round trip. */
 export function askAhead(): void {
   if (activeProfile.status === 'ready' || router.route.id !== 'home') return
-  ahead = { rows: homeApi().rows(), isCurrent: readingAhead() }
-  // Nobody may ever read them.
-  ahead.rows.catch(() => {})
+  const asked = { rows: homeApi().rows(), isCurrent: readingAhead() }
+  ahead = asked
+  asked.rows.catch(() => {
+    // By the time that somebody reads them, the server may answer.
+    if (ahead === asked) ahead = undefined
+  })
 }
 
 /** What was asked for ahead serves one reading, and nobody but the viewer of that moment. */
@@ -20,6 +24,11 @@ export function readRows(): Answer {
   const early = ahead
   ahead = undefined
   const read = () => homeApi().rows()
-  // Refused before anybody had signed in, perhaps.
-  return early?.isCurrent() ? early.rows.catch(read) : read()
+  if (!early?.isCurrent()) return read()
+  return early.rows.catch((error) => {
+    // Nobody waits twice for a server that is silent.
+    if (hasCode(error, 'network')) throw error
+    // Refused before anybody had signed in, perhaps.
+    return read()
+  })
 }
