@@ -193,7 +193,7 @@ test.each([
   [0, 0, 0],
   [30, 10, 75],
   [40, 0, 100],
-])('the bar shows %i bytes stored and %i to come as %i %%', async (stored, pending, percent) => {
+])('the bar shows %i bytes stored and %i to come as %i percent', async (stored, pending, percent) => {
   vi.spyOn(offline, 'status', 'get').mockReturnValue('ready')
   vi.spyOn(offline, 'transfer', 'get').mockReturnValue({ stored, pending })
   const { getByRole } = await render(Storage)

@@ -108,6 +108,7 @@ describe('the screen', () => {
     await expect.element(alert).toHaveTextContent('Could not save. Try again.')
     await expect.element(button('Back to settings')).not.toBeInViewport()
     await expect.element(alert).toBeInViewport()
+    await expect.element(button('Large')).toBeInViewport()
   })
 
   test('a child sees how the subtitles look and cannot change them', async () => {
