@@ -63,6 +63,11 @@ it('a film and an album are downloaded, taken along, played from the shelf and d
   await page.getByRole('link', { name: album.name }).click()
   await page.getByTestId('offline-track').nth(1).click()
   await page.locator('li:nth-child(2) > [aria-current]').waitFor()
+  await page.locator('[href$="/now-playing"]').first().click()
+  await page.getByText('Downloaded, plays from this device').waitFor()
+  // What says that there is no network takes its room from the cover, not from the buttons.
+  await expect.poll(() => page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0)
+  await page.goBack()
   await page.goBack()
   await page.getByRole('link', { name: FILM }).click()
   await page.waitForFunction(() => {
