@@ -60,6 +60,20 @@ describe('keys', () => {
     expect(active()).toBe('b')
   })
 
+  test('bring out what is held back, and leave it there when they go on', () => {
+    const root = draw(`
+      <button id="a">A</button><div class="coming"></div>
+      <div><button id="b">B</button></div><div><button id="c">C</button></div>`)
+    const shown = () => [...root.querySelectorAll('div')].slice(1).map((each) => getComputedStyle(each).opacity)
+    focus.focusItem('a')
+    expect(shown()).toEqual(['0', '0'])
+    press('ArrowDown')
+    expect(active()).toBe('b')
+    expect(shown()).toEqual(['1', '0'])
+    press('ArrowUp')
+    expect(shown()).toEqual(['1', '0'])
+  })
+
   test('press what has the focus, registered or not', () => {
     const root = draw('<button id="a">A</button><button>Stranger</button>')
     const pressed = vi.fn()

@@ -133,6 +133,15 @@ function keepsKey(target: EventTarget | null, action: FocusAction): boolean {
   return control && target !== elements.get(focus.current?.id ?? '')
 }
 
+/** Whoever goes to what is still `held` back (`base.css`) sees it at once, or would press on blindly. */
+function bringOut(target: Element | null): void {
+  for (let place = target; place; place = place.parentElement) {
+    for (const animation of place.getAnimations()) {
+      if (animation instanceof CSSAnimation && animation.animationName === 'held') animation.finish()
+    }
+  }
+}
+
 export function onKeydown(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey || event.isComposing) return
 
@@ -158,6 +167,7 @@ export function onKeydown(event: KeyboardEvent): void {
     else if (!held) openTvSelect(target)
   } else if (!keepsKey(target, action)) {
     const handled = (action === 'left' && leaveTopBar()) || focus.handle(action, event.repeat)
+    if (handled) bringOut(document.activeElement)
     // Where an arrow leads nowhere, the browser would choose the next radio button, or scroll the page beside it.
     if (handled || (action !== 'back' && (isRadio(target) || focus.reachable?.beside))) event.preventDefault()
   }
