@@ -76,3 +76,13 @@ test('one slow answer keeps back neither the services nor what stands below them
   await expect.element(page.getByRole('heading', { name: i18n.t('admin.load.title') })).toBeInTheDocument()
   expect(document.querySelector('#adm-health [aria-busy]')).not.toBeNull()
 })
+
+test('what stands below a part that is still awaited waits for its place', async () => {
+  const { store } = await open(confirmed, { 'GET /me/security': refusal(500, 'internal') }, Resources)
+  const opacity = (id: string) => getComputedStyle(document.getElementById(id) as HTMLElement).opacity
+  await expect.poll(() => store.healthKnown).toBe(true)
+  expect([opacity('adm-storage'), opacity('adm-libs')]).toEqual(['1', '0'])
+  store.usage.data = { locations: [], libraries: [] }
+  await expect.poll(() => opacity('adm-load')).toBe('1')
+  expect(opacity('adm-hist')).toBe('0')
+})
