@@ -133,8 +133,11 @@ test.each([
   await allAnswered()
 
   const before = asked()
-  poll()
-  await allAnswered()
+  // A poll that is still at its refusal lets the first of them pass.
+  for (let turn = 0; turn < 3; turn++) {
+    poll()
+    await allAnswered()
+  }
   expect(asked()).toBe(before)
   Object.assign(answers, { [call]: answer, 'GET /admin/health': {} })
   await button('Try again').click()
