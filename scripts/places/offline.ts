@@ -13,7 +13,7 @@ const sheet = (name: RegExp) => async (page: Page) => {
 }
 
 async function asFile(page: Page) {
-  await page.locator('[data-testid=download] >> xpath=../following-sibling::button').first().click()
+  await press(page, /^(Actions for|Действия для) .*Last Man In/)
   await press(page, /^(Download as file|Скачать файлом)$/)
   await page.getByRole('radio').nth(1).click()
 }
