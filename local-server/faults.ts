@@ -62,7 +62,11 @@ const refusals = {
 /** The answer of a fault; nothing when the request goes on. `drop` breaks the caller's connection. */
 export async function answerFault(fault: Fault, request: Request, drop: () => void): Promise<Response | undefined> {
   const { act, delay_ms = 0, status, code, params, fields } = fault
+  // Only who asks for it before the end is told of it.
+  const { signal } = request
   if (delay_ms > 0) await sleep(delay_ms)
+  // On a slow line, what was called off has never arrived.
+  if (signal.aborted) return new Promise<never>(() => {})
   if (act === 'drop') drop()
   if (act === 'drop' || act === 'hang') return new Promise<never>(() => {})
   if (act === 'html') return new Response(PORTAL, { headers: { 'Content-Type': 'text/html' } })

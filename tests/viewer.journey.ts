@@ -84,6 +84,34 @@ it('a film goes on for whoever was signed out of it, and does not begin in the n
   expect(await film.count()).toBe(0)
 })
 
+it('a parent packs for a trip, hands the tablet over at once and finds everything afterwards', async ({
+  house: { control },
+  visit,
+}) => {
+  const page = await visit({ as: 'daniel@orvan.test' })
+  await page.request.put('api/v1/me/hints', { data: { enabled: false } })
+  await page.goto('trip')
+  await page.getByRole('button', { name: 'Pack for a trip' }).click()
+  const pack = page.getByRole('button', { name: 'Download all' })
+  await pack.waitFor()
+  const planned = await page.getByRole('dialog').getByRole('listitem').count()
+  expect(planned).toBeGreaterThan(1)
+  control.addFault({ path: '/api/v1/offline/downloads', method: 'POST', delay_ms: 300 })
+  await pack.click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Profile menu: Daniel' }).click()
+  await page.getByRole('button', { name: 'Switch profile' }).click()
+  await page.getByRole('button', { name: 'Mia' }).click()
+  await page.getByRole('button', { name: 'Profile menu: Mia' }).waitFor()
+
+  const downloads = async () => (await (await page.request.get('api/v1/offline/downloads')).json()).items.length
+  expect(await downloads()).toBe(0)
+  const { items } = await (await page.request.get('api/v1/profiles')).json()
+  const data = { profile_id: items[0].id, password: 'paper boats' }
+  await page.request.post('api/v1/profiles/leave-kids', { data })
+  expect(await downloads()).toBe(planned)
+})
+
 it('somebody without a profile is led from home to one of their own', async ({ visit }) => {
   const page = await visit({ as: 'igor@orvan.test', device: 'phone' })
   await page.goto('home')

@@ -1,5 +1,6 @@
 import { untrack } from 'svelte'
 import type { Device } from '#accounts/records.ts'
+import { begin } from '#core/app/begun.ts'
 import { registerBusy } from '#core/app/busy.ts'
 import { serverBase } from '#core/app/server.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
@@ -125,12 +126,14 @@ export class OfflineManager {
   }
 
   /** Onto this device, or onto `target`. Throws what the server refuses. */
-  async download(card: DownloadCard, preset: string, target?: Device): Promise<void> {
-    await this.#held.owner.demandSpeaker()
-    if (target) return void (await offlineApi().request(card.id, preset, target.capabilities.media, target.id))
-    const engine = await this.#started()
-    if (!engine) throw new Error('offline storage is not available')
-    await engine.download(card, preset)
+  download(card: DownloadCard, preset: string, target?: Device): Promise<void> {
+    return begin(async () => {
+      await this.#held.owner.demandSpeaker()
+      if (target) return void (await offlineApi().request(card.id, preset, target.capabilities.media, target.id))
+      const engine = await this.#started()
+      if (!engine) throw new Error('offline storage is not available')
+      await engine.download(card, preset)
+    })
   }
 
   async pause(itemId: string): Promise<void> {

@@ -22,7 +22,7 @@ function loadEngine(): Promise<MusicEngine> {
 const command =
   <Name extends keyof MusicEngine>(name: Name) =>
   async (...args: Parameters<MusicEngine[Name]>): Promise<void> => {
-    const player = await loadEngine()
+    const player = await viewer.unlessGone(loadEngine())
     const run = player[name] as (...args: unknown[]) => unknown
     await run.apply(player, args)
   }

@@ -1,6 +1,7 @@
 import { api, call, callToRemove } from '#core/api/client.ts'
 import { hasCode, isLost } from '#core/api/errors.ts'
 import { perhapsWithProof } from '#core/api/traits.ts'
+import { handOver } from '#core/app/begun.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { lookAgain, tellTabs } from '#core/app/tabs.ts'
@@ -16,7 +17,7 @@ const changing = <T>(pending: Promise<T>): Promise<T> => pending.finally(bumpSco
 async function switching(select: () => Promise<void>): Promise<void> {
   const reopen = await leaveVideo()
   try {
-    await changing(select())
+    await handOver(() => changing(select()))
   } catch (error) {
     reopen()
     // An answer that was lost may have been a yes, and what is not found was removed on another device.

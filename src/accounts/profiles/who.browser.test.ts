@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
+import { begin } from '#core/app/begun.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { scopeKey } from '#core/app/scope.ts'
@@ -53,6 +54,18 @@ test('a switch that the server has accepted holds, and leads where the user want
   await expect.poll(() => router.path).toBe('/library/films')
   expect([closedVideos, profileState.current?.id]).toEqual([1, 'a'])
   expect(scopeKey()).not.toBe(scope)
+})
+
+test('a face shows that it waits for what the one before has begun', async () => {
+  const sent = answerApi({ 'GET /profiles': list([anna, boris], boris), 'POST /profiles/a/select': undefined })
+  await render(Who)
+  const change = deferred()
+  void begin(() => change.promise)
+  await tile('Anna').click()
+  await expect.element(tile('Anna')).toHaveAttribute('aria-busy', 'true')
+  expect(sent.map(({ call }) => call)).not.toContain('POST /profiles/a/select')
+  change.resolve()
+  await expect.poll(() => router.path).toBe('/library/films')
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { handOver } from '#core/app/begun.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
 import { leaveVideo } from '#core/app/video.svelte.ts'
@@ -9,7 +10,7 @@ async function leave(address: string): Promise<void> {
   // The last report on an open video is taken only while the session holds.
   const reopen = await leaveVideo()
   try {
-    await authApi().logout()
+    await handOver(() => authApi().logout())
   } catch (error) {
     // A session that had already ended is as good as signed out.
     if (!isUnauthorized(error)) {

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { handOver } from '../app/begun.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { type Profile, profileState } from '../app/profiles.svelte.ts'
 import { type Account, session } from '../app/session.svelte.ts'
@@ -149,6 +150,22 @@ describe('a page asks again who watches', () => {
     localStorage.setItem('orvan.offline.profile', '"of another server"')
     expect(await call(client.POST('/things', { body: { name: 'x' } }))).toEqual({ ok: true })
   })
+})
+
+test('the next viewer is chosen when a change has been answered, and the one that follows from it', async () => {
+  const answer = deferred<Response>()
+  const steps: string[] = []
+  server = async (request) => {
+    const { name } = await request.json()
+    steps.push(name)
+    return name === 'list' ? answer.promise : json(200)
+  }
+  const change = (name: string) => call(client.POST('/things', { body: { name } }))
+  const changed = change('list').then(() => change('title in it'))
+  const chosen = handOver(async () => steps.push('next viewer'))
+  answer.resolve(json(200))
+  await Promise.all([changed, chosen])
+  expect(steps).toEqual(['list', 'title in it', 'next viewer'])
 })
 
 describe('without an answer', () => {

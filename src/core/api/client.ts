@@ -1,4 +1,5 @@
 import createClient, { type Client, type Middleware } from 'openapi-fetch'
+import { begin } from '../app/begun.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { serverMeta } from '../app/meta.svelte.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase, unreachableError } from '../app/server.ts'
@@ -223,6 +224,20 @@ async function checkName({ signal }: Request): Promise<void> {
   if (!isStillThem()) throw new Error('another profile was chosen in another tab')
 }
 
+type Send = (path: string, options?: { signal?: AbortSignal; keepalive?: boolean }) => Promise<unknown>
+
+/** The next viewer is chosen when an answer is read, and not just there: what follows from it is this one's, too. */
+function inOneName(client: Client<Record<string, never>>): void {
+  const methods = client as unknown as Record<'POST' | 'PUT' | 'PATCH' | 'DELETE', Send>
+  for (const method of ['POST', 'PUT', 'PATCH', 'DELETE'] as const) {
+    const send = methods[method]
+    methods[method] = (path, options) =>
+      options?.keepalive || FOR_ANYONE.test(API_PREFIX + path)
+        ? send(path, options)
+        : begin((signal) => send(path, { signal, ...options }))
+  }
+}
+
 /** Looks for the refusals that concern the whole application, in copies of the answer. */
 async function checkRefusal(answer: Response): Promise<void> {
   if (answer.status === 503) serverMeta.seen?.(answer.clone())
@@ -259,6 +274,7 @@ export function createPageClient<C>(recover = true): C {
       checkRefusal(response).catch((error) => console.error('refusal', error))
     },
   })
+  inOneName(client)
   return client as C
 }
 

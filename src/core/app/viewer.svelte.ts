@@ -16,6 +16,11 @@ interface Choice {
   selected: boolean
 }
 
+/** Somebody else watches by now, and must not get what the one before them has asked for. */
+export class GoneError extends Error {
+  override name = 'GoneError'
+}
+
 /**
  * Whose page this is. Everything kept for a person, told in somebody's name or held back from children asks here.
  * `session` and `profileState` tell it what the server has confirmed. An outage tells it nothing, and changes nobody.
@@ -102,6 +107,14 @@ export class Viewer {
   asking(): () => boolean {
     const turn = this.#turn
     return () => turn === this.#turn
+  }
+
+  /** Hands on what a press has to wait for, such as a file or a device; fails when somebody else watches by then. */
+  async unlessGone<T>(awaited: Promise<T>): Promise<T> {
+    const isStillThem = this.asking()
+    const value = await awaited
+    if (!isStillThem()) throw new GoneError()
+    return value
   }
 
   // --- What the server has said

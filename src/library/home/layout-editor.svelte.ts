@@ -1,4 +1,5 @@
-import { createChain } from '#core/plain/chain.ts'
+import { createViewerChain } from '#core/app/begun.ts'
+import { logRejection } from '#core/plain/log-rejection.ts'
 import { homeApi } from '../api/home.ts'
 import type { HomeLayout, HomeLayoutRow } from '../records.ts'
 
@@ -10,7 +11,7 @@ export class LayoutEditor {
   changed = false
 
   #confirmed: HomeLayout
-  readonly #inTurn = createChain()
+  readonly #inTurn = createViewerChain()
   #waiting = 0
   #failures = 0
 
@@ -45,7 +46,7 @@ export class LayoutEditor {
     this.failed = false
     this.changed = true
     this.#waiting++
-    void this.#inTurn(async () => {
+    const save = async () => {
       try {
         if (failures !== this.#failures) return
         this.#confirmed = await send()
@@ -58,6 +59,7 @@ export class LayoutEditor {
       } finally {
         this.#waiting--
       }
-    })
+    }
+    logRejection(this.#inTurn(save))
   }
 }

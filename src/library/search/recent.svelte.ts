@@ -1,4 +1,4 @@
-import { createChain } from '#core/plain/chain.ts'
+import { createViewerChain } from '#core/app/begun.ts'
 import type { RecentSearch } from '../records.ts'
 import { searchApi } from './api.ts'
 import { normalizeQuery } from './query.ts'
@@ -13,7 +13,7 @@ export class RecentSearches {
   items = $state.raw<RecentSearch[]>([])
   /** As the server sent them last. */
   #known: RecentSearch[] = []
-  readonly #inTurn = createChain()
+  readonly #inTurn = createViewerChain()
   #waiting = 0
   #serial = 0
 
@@ -60,10 +60,8 @@ export class RecentSearches {
 
   #enqueue(change: () => Promise<void>): void {
     this.#waiting++
-    void this.#inTurn(() =>
-      change()
-        .catch(() => {})
-        .finally(() => this.#waiting--),
-    )
+    this.#inTurn(change)
+      .catch(() => {})
+      .finally(() => this.#waiting--)
   }
 }

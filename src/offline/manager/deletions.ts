@@ -1,4 +1,4 @@
-import { createChain } from '#core/plain/chain.ts'
+import { createViewerChain } from '#core/app/begun.ts'
 import { keep, readKept } from '#core/plain/storage.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import type { Owner } from './owner.svelte.ts'
@@ -14,7 +14,7 @@ interface Deletion {
 /** Downloads that were deleted here, kept until the server has deleted them too. */
 export class Deletions {
   readonly #owner: Owner
-  readonly #inTurn = createChain()
+  readonly #inTurn = createViewerChain()
   /** When the server confirmed, by `<profile>/<item>`. */
   readonly #confirmed = new Map<string, number>()
 

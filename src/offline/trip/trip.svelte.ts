@@ -1,6 +1,7 @@
 import type { Device } from '#accounts/records.ts'
 import { ApiError, type Message } from '#core/api/client.ts'
 import { ensureServerTexts, messageOr } from '#core/api/present.ts'
+import { GoneError, viewer } from '#core/app/viewer.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Aimed } from '../aimed.svelte.ts'
 import { offline } from '../offline.svelte.ts'
@@ -59,9 +60,11 @@ export class Trip {
 
   async #queue(plan: TripPlan): Promise<Message | undefined> {
     let failed = 0
+    const isStillThem = viewer.asking()
     for (const [done, { candidate, preset }] of plan.picks.entries()) {
       this.progress = { plan, done }
       try {
+        if (!isStillThem()) throw new GoneError()
         await offline.download(candidate.card, preset, this.#aimed.target)
       } catch (error) {
         if (error instanceof ApiError && error.status === 422) {

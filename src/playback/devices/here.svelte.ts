@@ -1,5 +1,6 @@
 import { router } from '#core/app/router.svelte.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import type { NowPlayingInfo } from '#core/hub/messages.ts'
 import { playPath } from '#core/ui/text.ts'
 import type { PlaybackStatus } from '../engine/playback.ts'
@@ -15,7 +16,7 @@ let host = $state.raw<Host>()
 
 /** The video player comes with the first video. */
 export async function loadHost(): Promise<Host> {
-  host ??= (await import('../video/host.svelte.ts')).host
+  host ??= (await viewer.unlessGone(import('../video/host.svelte.ts'))).host
   return host
 }
 

@@ -1,4 +1,5 @@
 import { router } from '#core/app/router.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import { estimatedPosition, type Handoff, type RemoteCommand } from '../messages.ts'
 import { continueMusic, continueVideo, loadHost } from './here.svelte.ts'
@@ -50,7 +51,7 @@ class RemoteControl {
     const video = playing.media === 'video'
     if (video) void loadHost()
     this.command(device.id, { action: 'stop' })
-    await waitFor(() => !hub.presence.get(device.id)?.now_playing || undefined, STOP_MS)
+    await viewer.unlessGone(waitFor(() => !hub.presence.get(device.id)?.now_playing || undefined, STOP_MS))
     if (video) return void (await continueVideo(handoff))
     await continueMusic(handoff, remoteDevices.sharesProfile(device.id))
     // Not before there is a queue to show.

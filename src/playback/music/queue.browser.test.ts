@@ -82,7 +82,7 @@ test('a change that waits in line is not made in the music of the next profile',
   const shuffled = queue.write({ shuffle: true })
   chooseProfile('ben')
   before.resolve()
-  await Promise.all([first, shuffled])
+  await Promise.allSettled([first, shuffled])
   expect(server.calls('PATCH /music/queue')).toEqual([])
 })
 

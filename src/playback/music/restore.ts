@@ -1,3 +1,4 @@
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
 import { music } from '../music.ts'
 import { musicState } from '../music-state.svelte.ts'
@@ -11,13 +12,13 @@ const isIdle = () => !musicState.engaged && !musicState.held
 export async function restoreMusic(saved: MusicPlayback): Promise<void> {
   const { itemId, entryId, position, playing, localItems } = saved
   if (localItems) {
-    const { offline } = await import('#offline/offline.svelte.ts')
-    await offline.start()
+    const { offline } = await viewer.unlessGone(import('#offline/offline.svelte.ts'))
+    await viewer.unlessGone(offline.start())
     const tracks = localItems.flatMap((id) => offline.findCopy(id) ?? [])
     if (!isIdle() || !tracks.some((track) => track.itemId === itemId)) return
     return music.playDownloaded(tracks, { startItemId: itemId, startS: position, paused: !playing })
   }
-  await loadMusicQueue()
+  await viewer.unlessGone(loadMusicQueue())
   if (!isIdle() || musicState.currentId !== entryId) return
   musicState.movedTo(position)
   musicState.offerBar(true)

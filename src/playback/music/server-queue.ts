@@ -1,6 +1,5 @@
 import { ApiError, createPageClient } from '#core/api/client.ts'
-import { viewer } from '#core/app/viewer.svelte.ts'
-import { createChain } from '#core/plain/chain.ts'
+import { createViewerChain } from '#core/app/begun.ts'
 import { Listeners } from '#core/plain/listeners.ts'
 import type { MusicState } from '../music-state.svelte.ts'
 import { musicApi } from './api.ts'
@@ -29,7 +28,7 @@ export const isOutdated = (error: unknown): boolean =>
  */
 export class ServerQueue {
   #state: Readonly<MusicState>
-  #writes = createChain()
+  #writes = createViewerChain()
   /** The last in line, while that is a position which has not left yet. */
   #waiting: PositionWrite | undefined
   /** Settings on their way to the server; an answer that left before them must not undo them. */
@@ -95,10 +94,10 @@ export class ServerQueue {
   }
 
   /** Changes what is in the queue; false when another device was first and the change was given up. */
-  async change({ send, sameOrder = false, take }: Change): Promise<boolean> {
+  change({ send, sameOrder = false, take }: Change): Promise<boolean> {
     const state = this.#state
     const order = () => state.entries.map(({ id }) => id).join()
-    const done = await this.#inTurn(async () => {
+    return this.#inTurn(async () => {
       state.setConflict(false)
       const before = order()
       for (let tries = 1, { version } = state; ; tries++) {
@@ -122,7 +121,6 @@ export class ServerQueue {
         }
       }
     })
-    return done === true
   }
 
   /** Withdraws the offer to go on, once everything before it is written and if `stands` still says so. */
@@ -130,11 +128,10 @@ export class ServerQueue {
     return this.#inTurn(async () => (stands() ? musicApi().dismiss(this.#state.version) : undefined))
   }
 
-  /** One write after another, or this page's own writes would refuse each other. Nothing is written for another viewer. */
-  #inTurn<T>(write: () => Promise<T>): Promise<T | undefined> {
-    const isCurrent = viewer.asking()
+  /** One write after another, or this page's own writes would refuse each other. */
+  #inTurn<T>(write: () => Promise<T>): Promise<T> {
     this.#waiting = undefined
-    return this.#writes(() => (isCurrent() ? write() : undefined))
+    return this.#writes(write)
   }
 
   async #send(patch: QueuePatch, keepalive: boolean): Promise<void> {

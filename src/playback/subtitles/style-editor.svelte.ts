@@ -1,6 +1,7 @@
 import { loadProfiles, profilesApi } from '#accounts/api/profiles.ts'
+import { createViewerChain } from '#core/app/begun.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
-import { createChain } from '#core/plain/chain.ts'
+import { logRejection } from '#core/plain/log-rejection.ts'
 import {
   editSubtitleStyle,
   presetStyle,
@@ -41,12 +42,12 @@ export class StyleEditor {
   readonly stacked = $derived(this.#slot === 'secondary' && this.track.position !== 'top')
 
   #timer: ReturnType<typeof setTimeout> | undefined
-  readonly #inTurn = createChain()
+  readonly #inTurn = createViewerChain()
   /** Made before the profile was read again. */
   #edits: ((style: SubtitleStyle | undefined) => SubtitleStyle)[] = []
 
   constructor() {
-    void this.#inTurn(() => this.#refresh())
+    logRejection(this.#inTurn(() => this.#refresh()))
   }
 
   /** Another device may have changed the style since, and a style is saved as a whole. */
@@ -116,7 +117,7 @@ export class StyleEditor {
     const profile = this.#profile
     if (!profile) return
     // One after the other, so that the last change is the one that stays.
-    void this.#inTurn(async () => {
+    const save = async () => {
       const style = this.#style
       if (!style) return
       try {
@@ -127,6 +128,7 @@ export class StyleEditor {
         console.error('subtitle style', error)
         this.#saved = 'failed'
       }
-    })
+    }
+    logRejection(this.#inTurn(save))
   }
 }

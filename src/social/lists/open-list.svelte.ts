@@ -1,5 +1,5 @@
 import type { Message } from '#core/api/errors.ts'
-import { createChain } from '#core/plain/chain.ts'
+import { createViewerChain } from '#core/app/begun.ts'
 import { moveRow } from '#core/plain/move-row.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { socialApi } from '../api.ts'
@@ -24,7 +24,7 @@ export class OpenList {
   #order = $state.raw<readonly string[]>()
   #picked = $state.raw<{ visibility: ListVisibility }>()
   /** A link's changes set the visibility too, so they wait in the same line. */
-  readonly inTurn = createChain()
+  readonly inTurn = createViewerChain()
 
   constructor(id: string) {
     this.#id = id

@@ -6,6 +6,7 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { applyWatchedOverride, setWatchedOverride } from '../../actions/overrides.svelte.ts'
 import type { LibraryItem, LibraryItemDetail } from '../../records.ts'
@@ -241,6 +242,7 @@ describe('a watched mark', () => {
     ['is not called saved where nothing can keep it', { supported: false, status: 'unavailable' }, 0],
     ['nor where the store did not open', { supported: true, status: 'unavailable' }, 0],
   ] as const)('without an answer %s', async (_, able, kept) => {
+    watchAs()
     serve({
       more: {
         'POST /items/s1e1/watched': () => {
@@ -253,7 +255,7 @@ describe('a watched mark', () => {
     vi.spyOn(offline, 'supported', 'get').mockReturnValue(able.supported)
     vi.spyOn(offline, 'status', 'get').mockReturnValue(able.status)
     await getByRole('button', { name: mark }).first().click()
-    if (kept) await vi.waitFor(() => expect(queue).toHaveBeenCalledWith({ kind: 'watched', itemId: 's1e1' }))
+    if (kept) await vi.waitFor(() => expect(queue).toHaveBeenCalledWith({ kind: 'watched', itemId: 's1e1' }, 'p'))
     else await expect.element(getByRole('alert')).toHaveTextContent('The mark was not saved.')
     expect(queue).toHaveBeenCalledTimes(kept)
   })

@@ -1,5 +1,5 @@
 import { ApiError } from '#core/api/client.ts'
-import { viewer } from '#core/app/viewer.svelte.ts'
+import { GoneError, viewer } from '#core/app/viewer.svelte.ts'
 import { offline } from '#offline/offline.svelte.ts'
 import { markWatched } from '../../actions/overrides.svelte.ts'
 import { createLibraryApi } from '../../api/library.ts'
@@ -27,6 +27,9 @@ export class Series {
 
   #title: Title
   #id: string
+  /** Whose marks these are. */
+  #profile = viewer.profile
+  #isStillThem = viewer.asking()
   #episodes = $derived(this.seasons.flatMap(({ episodes }) => episodes))
   /** The episode that the server says comes next. */
   next = $derived(this.#episodes.find(({ id }) => id === this.#title.item?.next_episode_id))
@@ -128,13 +131,13 @@ export class Series {
   async #send(id: string, watched: boolean): Promise<void> {
     /** Only an episode has one. */
     const season = this.seasons.find(({ episodes }) => episodes.some((episode) => episode.id === id))
-    const isCurrent = viewer.asking()
     try {
+      if (!this.#isStillThem()) throw new GoneError()
       await markWatched(id, watched, [this.#id, season?.card.id])
     } catch (error) {
-      const unanswered = error instanceof ApiError && error.status === 0
-      if (!unanswered || !season || !canKeepMarks() || !isCurrent()) throw error
-      offline.queue({ kind: watched ? 'watched' : 'unwatched', itemId: id })
+      const isRefused = error instanceof ApiError && error.status > 0
+      if (isRefused || !season || !canKeepMarks()) throw error
+      offline.queue({ kind: watched ? 'watched' : 'unwatched', itemId: id }, this.#profile)
     }
   }
 

@@ -1,0 +1,86 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { deferred } from '../testing/deferred.ts'
+import { watchAs } from '../testing/viewer.ts'
+import { begin, createViewerChain, handOver } from './begun.ts'
+
+const PARENT = { id: 'parent' }
+const CHILD = { id: 'child', kids: true }
+
+/** Whoever is chosen gets what arrives. */
+let chosen = ''
+let taken: string[] = []
+
+const arrives = (what: string, ms: number) => (cutOff?: AbortSignal) =>
+  new Promise<void>((resolve, reject) => {
+    cutOff?.addEventListener('abort', reject)
+    const arrive = () => {
+      taken.push(`${chosen}: ${what}`)
+      resolve()
+    }
+    setTimeout(() => cutOff?.aborted || arrive(), ms)
+  })
+
+const change = (what: string, ms: number) => begin(arrives(what, ms))
+
+const chooseChild = () =>
+  handOver(async () => {
+    chosen = 'child'
+  }).then(() => watchAs({}, CHILD))
+
+beforeEach(() => {
+  watchAs({}, PARENT)
+  chosen = 'parent'
+  taken = []
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+})
+
+test.each<[string, () => Promise<unknown>, string[], number]>([
+  ['nothing', async () => {}, [], 0],
+  ['a change', () => change('album', 2000), ['parent: album'], 2000],
+  [
+    'a change that another one follows',
+    () => change('list', 2000).then(() => change('title', 1000)),
+    ['parent: list', 'parent: title'],
+    3000,
+  ],
+  ['a change that takes too long', () => change('album', 7000), [], 5000],
+  [
+    'a line of changes that takes too long',
+    async () => {
+      const inTurn = createViewerChain()
+      await Promise.all(['first', 'second', 'third'].map((what) => inTurn(() => change(what, 2000))))
+    },
+    ['parent: first', 'parent: second'],
+    5000,
+  ],
+])('after %s the next viewer is chosen, who gets none of it', async (_, begun, expected, ms) => {
+  const start = Date.now()
+  begun().catch(() => {})
+  let waited: number | undefined
+  void chooseChild().then(() => (waited = Date.now() - start))
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(taken).toEqual(expected)
+  expect(waited).toBeGreaterThanOrEqual(ms)
+  expect(waited).toBeLessThan(ms + 100)
+})
+
+test.each([
+  ['chosen', true, []],
+  ['refused', false, ['parent: late']],
+])('what is begun while somebody is being chosen waits until they are %s', async (_, accepted, expected) => {
+  const answer = deferred()
+  const switching = handOver(() => answer.promise).then(
+    () => watchAs({}, CHILD),
+    () => {},
+  )
+  const late = change('late', 0).catch((error) => error.name)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(taken).toEqual([])
+  if (accepted) answer.resolve()
+  else answer.reject(new Error('a wrong PIN'))
+  await switching
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await late).toBe(accepted ? 'GoneError' : undefined)
+  expect(taken).toEqual(expected)
+})
