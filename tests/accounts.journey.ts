@@ -158,6 +158,30 @@ describe('mailed links', () => {
     expect(elsewhere.url()).toContain('next=%2Ffriends')
   })
 
+  it('a link that ends the sign-in still says what it has done', async ({ house, visit }) => {
+    const email = 'marta@orvan.test'
+    const page = await visit({ as: email })
+    const openLink = async () => {
+      await page.goto(linkIn(house, email))
+      await page.waitForFunction(() => document.documentElement.dataset.hub === 'open')
+    }
+    await page.request.post('api/v1/auth/password/reset', { data: { email } })
+    await openLink()
+    await page.getByLabel('New password').fill('long enough')
+    await page.getByLabel('Once more').fill('long enough')
+    await page.getByRole('button', { name: 'Save password' }).click()
+    await page.getByRole('heading', { name: 'Password updated' }).waitFor()
+
+    await page.getByRole('link', { name: 'Sign in' }).click()
+    await signIn(page, email, 'long enough')
+    await home(page)
+    const data = { new_email: 'stolen@orvan.test', password: 'long enough' }
+    expect((await page.request.post('api/v1/me/email', { data })).ok()).toBe(true)
+    await openLink()
+    await page.getByRole('button', { name: 'This was not me' }).click()
+    await page.getByRole('heading', { name: 'Thank you' }).waitFor()
+  })
+
   it('the link below a notification stops the mails', async ({ house, visit }) => {
     const page = await visit()
     const { path } = house.control.mails('tom@orvan.test').find((mail) => mail.path?.includes('unsubscribe')) ?? {}
