@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Refusal } from './handlers.ts'
 import { refusalResponse } from './router.ts'
@@ -11,10 +12,11 @@ export interface Fault {
   times?: number
   delay_ms?: number
   /**
-   * `hang` never answers and `drop` breaks the connection; `html` is a captive portal, `redirect` leads to one,
-   * `bare` refuses without the error envelope. Without any the request goes through, after the delay.
+   * `hang` never answers, `drop` breaks the connection before anything is done, and `lose` after it; `html` is a captive
+   * portal, `redirect` leads to one, `bare` refuses without the error envelope. Without any the request goes through,
+   * after the delay.
    */
-  act?: 'hang' | 'drop' | 'html' | 'redirect' | 'bare' | 'outdated' | 'updating'
+  act?: 'hang' | 'drop' | 'lose' | 'html' | 'redirect' | 'bare' | 'outdated' | 'updating'
   /** Refuses with this status. */
   status?: number
   code?: string
@@ -82,4 +84,10 @@ export async function answerFault(fault: Fault, request: Request, drop: () => vo
           })
         : undefined
   return refusal && refusalResponse(refusal, request.headers.get('X-Request-Id') ?? '')
+}
+
+/** The answer to what was done breaks off. Without its first letter a browser would send the request again by itself. */
+export function loseAnswer(connection: Socket): Promise<never> {
+  connection.end('H')
+  return new Promise<never>(() => {})
 }

@@ -114,6 +114,20 @@ test('every address of the application gives its page, told where it lives and w
   expect((await read('api/v1/meta')).slice(0, 2)).toEqual([503, 'application/json'])
   expect((await read('api/v1/meta'))[0]).toBe(200)
   expect((await read('home'))[0]).toBe(503)
-  control.addFault({ path: '/api/v1/me', act: 'drop' })
-  await expect(read('api/v1/me')).rejects.toThrow('fetch failed')
+})
+
+test.each([
+  ['drop', 'before', 0],
+  ['lose', 'after', 1],
+] as const)('%s breaks the connection %s the request is done', async (act, _, done) => {
+  const { url, control } = await start()
+  control.addFault({ path: '/api/v1/auth/password/reset', act })
+  const email = 'daniel@orvan.test'
+  const asked = fetch(`${url}api/v1/auth/password/reset`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ email }),
+  })
+  await expect(asked).rejects.toThrow('fetch failed')
+  expect(control.mails(email)).toHaveLength(done)
 })

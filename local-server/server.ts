@@ -6,7 +6,7 @@ import { cors } from 'hono/cors'
 import { seedAccounts, seedInvitations } from './accounts/seed.ts'
 import { appDownloads, sampleApps } from './apps.ts'
 import { createControl } from './control.ts'
-import { answerFault, createFaults, RESTARTING } from './faults.ts'
+import { answerFault, createFaults, loseAnswer, RESTARTING } from './faults.ts'
 import { createFeatures } from './features.ts'
 import type { Commands } from './handlers.ts'
 import { createHousehold, type Settings } from './household.ts'
@@ -85,7 +85,10 @@ export async function startServer(options: ServerOptions = {}) {
   app.use(async ({ req, env }, next) => {
     const away = household.now() < household.settings.away_until
     const fault = away ? RESTARTING : faults.meet(req.method, req.path.slice(base.length))
-    return (fault && (await answerFault(fault, req.raw, () => env.incoming.socket.destroy()))) ?? (await next())
+    const answer = fault && (await answerFault(fault, req.raw, () => env.incoming.socket.destroy()))
+    if (answer) return answer
+    await next()
+    return fault?.act === 'lose' ? loseAnswer(env.incoming.socket) : undefined
   })
   app.route(`${base}/api/v1`, apiOf(false))
   app.all(belowLink, ({ req, env }) => guestApi.fetch(req.raw, env))

@@ -18,6 +18,7 @@ const FAULTS: Partial<Fault>[] = [
   { act: 'bare', status: 502 },
   { act: 'hang' },
   { act: 'drop' },
+  { act: 'lose' },
   { delay_ms: 3000 },
 ]
 /** What the browser or the application logs about a fault that was made on purpose. */
