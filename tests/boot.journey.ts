@@ -79,6 +79,16 @@ describe('the start of the built page', () => {
     expect(styles.some((address) => address?.includes('SideRail'))).toBe(true)
   })
 
+  it('learns who watches, also when the file for that comes late', async ({ visit }) => {
+    const page = await visit({ as: 'olga@orvan.test' })
+    await page.route(/profile-gate/, (route) => route.abort())
+    await page.goto('home')
+    await page.getByRole('button', { name: 'Profile menu', exact: true }).waitFor()
+    await page.unroute(/profile-gate/)
+    await page.getByRole('button', { name: 'Profile menu: Ольга' }).waitFor()
+    expect(await page.getByText('Choose a profile first').count()).toBe(0)
+  })
+
   it('gives the light version when asked, and the full one back', async ({ visit }) => {
     const page = await visit({ locale: 'ru', as: 'olga@orvan.test' })
     await page.goto('settings?lite=on')
