@@ -218,6 +218,6 @@ describe('the settings', () => {
     await expect.element(screen.getByText('Time zone saved.')).toBeVisible()
     await screen.getByRole('textbox').fill('Asia/Tokyo')
     await expect.element(screen.getByText('Time zone saved.')).not.toBeInTheDocument()
-    expect(sent.slice(1).map(({ body }) => body)).toEqual(Array(2).fill({ timezone: 'Europe/Berlin' }))
+    expect(sent.flatMap(({ body }) => body ?? [])).toEqual(Array(2).fill({ timezone: 'Europe/Berlin' }))
   })
 })

@@ -126,9 +126,10 @@ test('a new profile whose answer was lost is not made twice, and gets what was c
   const nina = { ...mia, id: 'n', name: 'Nina', has_pin: true }
   const namesake = { ...nina, id: 'old' }
   profileState.set({ items: [namesake], max: 5 })
+  let isAway = true
   const sent = answerApi({
     'POST /profiles': () => Promise.reject(new TypeError('lost')),
-    'GET /profiles': { items: [namesake, nina], max: 5 },
+    'GET /profiles': () => (isAway ? refusal(503, 'unavailable') : { items: [namesake, nina], max: 5 }),
     'PATCH /profiles/n': nina,
   })
   const onclose = vi.fn()
@@ -138,6 +139,7 @@ test('a new profile whose answer was lost is not made twice, and gets what was c
   const save = page.getByRole('button', { name: 'Save', exact: true })
   await save.click()
   await expect.element(page.getByRole('alert')).toBeVisible()
+  isAway = false
   await page.getByRole('radio', { name: 'Pink' }).click()
   await save.click()
   await vi.waitFor(() => expect(onclose).toHaveBeenCalledOnce())

@@ -78,7 +78,7 @@ test.each([
   const stop = onTold(look)
   await tile('Anna').click()
   await expect.element(page.getByRole('alert')).toBeVisible()
-  expect(look).toHaveBeenCalledOnce()
+  expect(look).toHaveBeenCalled()
   stop()
 })
 

@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { ApiError, networkError } from '#core/api/errors.ts'
@@ -47,6 +47,8 @@ async function openSheet(board: CleanupBoard, mode: CleanupSheetMode) {
 }
 
 describe('the board', () => {
+  beforeEach(() => void answerApi({ 'GET /meta': {} }))
+
   test('the list for an earlier parameter stays on show, but nothing in it can be picked', async () => {
     const answer = deferred<CleanupViewResult>()
     const view = vi.fn(async () => listOf(a, b)).mockResolvedValueOnce(listOf(a, b))

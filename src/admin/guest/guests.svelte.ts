@@ -17,11 +17,7 @@ export class Guests {
 
   save(draft: Draft<GuestSettings, GuestSettings>): Promise<boolean> {
     return this.attempt.change(async () => {
-      await draft.save(this.#api.settings, async (form) => {
-        const settings = await this.#api.putSettings(form)
-        this.#keep({ settings })
-        return settings
-      })
+      this.#keep({ settings: await draft.save(this.#api.settings, this.#api.putSettings) })
       return { key: 'admin.guest.saved' }
     })
   }

@@ -1,42 +1,53 @@
 import { Attempt } from '#core/ui/attempt.svelte.ts'
-import { merge } from '#core/ui/draft.svelte.ts'
+import { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { exclusionsApi } from './api.ts'
+import type { LibraryExclusions } from './exchanges.ts'
 
-/** One entry to a line, without blanks and repeats. */
-const listOf = (text: string) => [...new Set(text.split('\n').map((line) => line.trim()))].filter(Boolean)
+/** Without blanks and repeats. */
+const tidy = (lines: string[]) => [...new Set(lines.map((line) => line.trim()))].filter(Boolean)
 
-/** The excluded folders as the server holds them, and as they are being edited. */
+/** The excluded folders as the server holds them, and as they are being edited, one to a line. */
 export class Exclusions {
   readonly #api = exclusionsApi()
-  readonly reading = new Reading(() => this.#api.read())
+  readonly reading = new Reading(async () => {
+    const stored = await this.#api.read()
+    this.#draft.follow(stored)
+    return stored
+  })
   readonly saving = new Attempt(() => ({ key: 'admin.libs.exclusionsSaveError' }))
 
-  /** Typed over until the next read or save replaces them. */
-  patterns = $derived(this.#stored('patterns'))
-  mounts = $derived(this.#stored('mount_mappings'))
-
-  readonly changed = $derived(
-    this.patterns !== this.#stored('patterns') || this.mounts !== this.#stored('mount_mappings'),
+  readonly #draft = new Draft<LibraryExclusions, LibraryExclusions>(
+    { patterns: [], mount_mappings: [] },
+    ({ patterns, mount_mappings }) => ({ patterns: [...patterns], mount_mappings: [...mount_mappings] }),
   )
 
-  #stored(list: 'patterns' | 'mount_mappings'): string {
-    return this.reading.value?.[list].join('\n') ?? ''
+  get patterns(): string {
+    return this.#draft.form.patterns.join('\n')
+  }
+  set patterns(text: string) {
+    this.#draft.form.patterns = text.split('\n')
+  }
+  get mounts(): string {
+    return this.#draft.form.mount_mappings.join('\n')
+  }
+  set mounts(text: string) {
+    this.#draft.form.mount_mappings = text.split('\n')
+  }
+  get changed(): boolean {
+    return this.#draft.changed
   }
 
   async save(): Promise<void> {
-    const read = this.reading.value
     // Without a read, a save would erase what the server holds.
-    if (!read || !this.changed) return
+    if (!this.reading.value || !this.changed) return
     await this.saving.change(async () => {
-      const latest = await this.#api.read()
-      const lists = {
-        patterns: merge(read.patterns, listOf(this.patterns), latest.patterns),
-        mount_mappings: merge(read.mount_mappings, listOf(this.mounts), latest.mount_mappings),
-      }
-      await this.#api.save(lists)
-      const saved = { ...latest, ...lists }
-      this.reading.set(await this.#api.read().catch(() => saved))
+      const saved = await this.#draft.save<LibraryExclusions>(this.#api.read, async ({ patterns, mount_mappings }) => {
+        const lists = { patterns: tidy(patterns), mount_mappings: tidy(mount_mappings) }
+        await this.#api.save(lists)
+        return this.#api.read().catch(() => lists)
+      })
+      this.reading.set({ ...this.reading.value, ...saved })
       return { key: 'admin.libs.exclusionsSaved' }
     })
   }

@@ -59,22 +59,15 @@ test('a refused row action says why, ends a confirmation and reads the list agai
     ])
 })
 
-test('a provider that was saved without an answer is listed once the next try is refused', async () => {
+test('a provider that was saved without an answer is listed all the same', async () => {
   const items: unknown[] = []
-  const taken = {
-    code: 'validation_failed',
-    message_key: '',
-    request_id: 'r',
-    fields: [{ field: '/id', code: 'taken' }],
-  }
   const save = () => {
-    if (items.push(lantern) === 1) throw new TypeError('lost')
-    return Response.json(taken, { status: 422 })
+    items.push(lantern)
+    throw new TypeError('lost')
   }
-  await open({ 'GET /admin/oidc-providers': () => ({ items: items.slice(0, 1) }), 'POST /admin/oidc-providers': save })
+  await open({ 'GET /admin/oidc-providers': () => ({ items }), 'POST /admin/oidc-providers': save })
   await button('Add a provider').click()
-  await button('Save').click()
-  await expect.element(page.getByRole('alert')).toBeVisible()
+  await page.getByLabelText('Short name').fill('lantern')
   await button('Save').click()
   await expect.element(button('Edit Lantern')).toBeVisible()
 })

@@ -1,5 +1,7 @@
+import { Creation } from '#core/api/creation.ts'
 import type { Message } from '#core/api/errors.ts'
 import { errorMessage, fieldErrors } from '#core/api/present.ts'
+import { settled } from '#core/api/settled.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
@@ -29,6 +31,7 @@ export class Providers {
   confirming = $state<string>()
 
   #api: AdminApi
+  #creation = new Creation(async () => (await this.#api.oidcProviders()).items)
   #row = new Attempt((error) => Object.values(fieldErrors(error))[0] ?? errorMessage(error))
   #rowId = $state('')
 
@@ -62,26 +65,41 @@ export class Providers {
   async save(): Promise<boolean> {
     const { draft, editing } = this
     if (!draft || this.busy) return false
+    const update = (id: string) => (form: OidcProviderForm) =>
+      this.#api.updateOidcProvider(id, updateProviderBody(form))
     const saved = await this.saving.run(async () => {
-      if (editing) {
-        const latest = await this.#latest(editing)
-        // Deleted by somebody else: the form keeps what it says, and the server why it cannot be saved.
-        if (latest) draft.follow(latest)
-        await this.#api.updateOidcProvider(editing, updateProviderBody(draft.form))
-      } else await this.#api.createOidcProvider(createProviderBody(draft.form))
+      // Deleted by somebody else: the form keeps what it says, and the server why it cannot be saved.
+      if (editing) await draft.save(() => this.#latest(editing), update(editing))
+      else await this.#create(draft.form, update)
       this.close()
       await this.list.load()
     })
-    // The name may be taken by an earlier try whose answer was lost, or somebody else has deleted the provider.
+    // Somebody else may have taken the name.
     if (!saved) void this.list.load()
     return saved
+  }
+
+  #create(form: OidcProviderForm, update: (id: string) => (form: OidcProviderForm) => Promise<OidcProviderConfig>) {
+    const body = createProviderBody(form)
+    return this.#creation.make({
+      known: this.list.value ?? [],
+      isIt: ({ id }) => id === body.id,
+      create: () => this.#api.createOidcProvider(body),
+      amend: ({ id }) => update(id)(form),
+    })
   }
 
   toggle(provider: OidcProviderConfig): Promise<void> {
     return this.#act(provider.id, async () => {
       const { enabled } = provider
       const latest = (await this.#latest(provider.id)) ?? provider
-      await this.#api.updateOidcProvider(provider.id, toggleProviderBody({ ...latest, enabled }))
+      await settled(
+        () => this.#api.updateOidcProvider(provider.id, toggleProviderBody({ ...latest, enabled })),
+        async () => {
+          const now = await this.#latest(provider.id)
+          return now?.enabled === enabled ? undefined : now
+        },
+      )
       // Saving its open form would switch it back.
       if (this.draft && this.editing === provider.id) this.draft.follow({ ...latest, enabled: !enabled })
     })
@@ -102,8 +120,8 @@ export class Providers {
   async #act(id: string, action: () => Promise<unknown>): Promise<void> {
     if (this.busy) return
     this.#rowId = id
-    await this.#row.run(action)
+    const done = await this.#row.run(action)
     this.confirming = undefined
-    await this.list.load()
+    if (done) await this.list.load()
   }
 }

@@ -42,13 +42,12 @@ export class CountryLookup {
       let current: GeoipSettings | undefined
       let notice = 'admin.geoip.saved'
       const read = async () => (current = await this.#api.settings())
-      await draft.save(read, async (form) => {
+      const saved = await draft.save(read, async (form) => {
         const body = geoipBody(current ?? (await read()), { ...form, provider: instead ?? form.provider })
         if (body.license_key) notice = 'admin.geoip.verified'
-        const saved = await this.#api.put(body)
-        this.reading.set(saved)
-        return saved
+        return this.#api.put(body)
       })
+      this.reading.set(saved)
       return notice
     })
   }

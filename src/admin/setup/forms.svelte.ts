@@ -1,4 +1,4 @@
-import { ApiError, hasCode } from '#core/api/errors.ts'
+import { hasCode, isLost } from '#core/api/errors.ts'
 import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
 import { merge, mergeLists } from '#core/ui/draft.svelte.ts'
 import { type CheckView, checkResultView } from '../services/check-view.ts'
@@ -37,15 +37,17 @@ const signatureOf = ({ mode, url, apiKey, username, password }: ServiceDraft): s
   JSON.stringify([mode, url.trim(), apiKey, username.trim(), password])
 
 /** Each device may have changed another folder. The rows of this one keep their ids, and new ones get their own. */
-function mergeFolders(base: LibraryFolder[], mine: LibraryFolder[], theirs: LibraryFolder[]): LibraryFolder[] {
+function mergeFolders(before: LibraryFolder[][], mine: LibraryFolder[], theirs: LibraryFolder[]): LibraryFolder[] {
   const arrived = theirs.map(({ kind, path }) => newLibraryFolder(kind, path))
-  return mergeLists(base, mine, arrived, ({ kind, path }) => `${kind} ${path}`)
+  return mergeLists(before, mine, arrived, ({ kind, path }) => `${kind} ${path}`)
 }
 
 /** What is typed, what the server holds and what the tests said. Its requests throw; the store words their failures. */
 export class SetupForms {
   /** The draft as the server has it; what differs was typed here. */
   #base = $state.raw(newSetupDraft())
+  /** As it was sent without an answer: the server may have it by now. */
+  #perhapsStored: SetupDraft[] = []
   draft = $state(this.#base)
   /** The server's last answer, kept up to date with every save. */
   server = $state.raw<SetupState>({ completed: false, admin_created: false, steps: [] })
@@ -76,23 +78,32 @@ export class SetupForms {
   /** `saved` is what was sent, and no change any more. */
   noteSaved(changes: Partial<SetupState>, saved: Partial<SetupDraft> = {}): void {
     this.server = { ...this.server, ...changes }
-    this.#base = { ...this.#base, ...$state.snapshot(saved) }
+    const known = (draft: SetupDraft) => ({ ...draft, ...$state.snapshot(saved) })
+    this.#base = known(this.#base)
+    this.#perhapsStored = this.#perhapsStored.map(known)
+  }
+
+  noteUnanswered(): void {
+    this.#perhapsStored.push($state.snapshot(this.draft))
   }
 
   /** Another device may set the same server up: what was not touched here follows it. */
   follow(): void {
-    const before = this.#base
-    const theirs = structuredClone(before)
+    const base = this.#base
+    const before = [base, ...this.#perhapsStored]
+    const theirs = structuredClone(base)
     hydrateDraft(theirs, this.server)
     this.#base = theirs
+    this.#perhapsStored = this.#perhapsStored.map((sent) => merge([base], sent, theirs))
     const mine = $state.snapshot(this.draft)
     const merged = merge(before, mine, theirs)
     if (merged.libraries !== theirs.libraries) {
-      merged.libraries = mergeFolders(before.libraries, mine.libraries, theirs.libraries)
+      const foldersBefore = before.map(({ libraries }) => libraries)
+      merged.libraries = mergeFolders(foldersBefore, mine.libraries, theirs.libraries)
     }
     Object.assign(this.draft, merged)
     for (const service of serviceIds) {
-      const isNews = signatureOf(theirs.services[service]) !== signatureOf(before.services[service])
+      const isNews = signatureOf(theirs.services[service]) !== signatureOf(base.services[service])
       // Nobody asked, so a failure is nobody's business; the summary counts it as unchecked.
       if (isNews && this.savedMode(service) === 'existing') this.testService(service).catch(() => {})
     }
@@ -105,8 +116,7 @@ export class SetupForms {
     try {
       await this.#calls.createAdmin(body)
     } catch (error) {
-      const refused = error instanceof ApiError && error.status >= 400 && error.status < 500
-      if (!refused) this.#unanswered = values
+      if (isLost(error)) this.#unanswered = values
       if (!hasCode(error, 'admin_exists') || this.#unanswered !== values) throw error
     }
     this.#unanswered = undefined

@@ -1,5 +1,5 @@
 import { api } from '#core/api/client.ts'
-import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
+import { ApiError, hasCode, isLost, type Message } from '#core/api/errors.ts'
 import { errorMessage, fieldErrors } from '#core/api/present.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
@@ -354,6 +354,7 @@ export class SetupStore {
 
   async #refused(error: unknown): Promise<undefined> {
     if (await this.#rejected(error)) return
+    if (isLost(error)) this.forms.noteUnanswered()
     const fields = fieldErrors(error)
     const problems = inSlots(fields, this.#slotOf)
     // What is wrong with a choice, for example, has no place beside it.

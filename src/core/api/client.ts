@@ -22,7 +22,10 @@ export type ApiClient<Exchanges> = Client<PathsOf<Exchanges>>
 
 export type PageFetch = (request: Request) => Promise<Response>
 
-const requestIds = new WeakMap<Response, string>()
+const asked = new WeakMap<Response, Request>()
+
+/** Those that may have reached the server and changed something there. */
+const changes = new WeakSet<Request>()
 
 /** Path parameters come from addresses, and "." and ".." would survive encoding and change the path. */
 function checkPathParameters(values: Record<string, unknown> | undefined): void {
@@ -47,16 +50,22 @@ export function createApiClient<C>({ baseUrl, client, fetch, requestId = randomH
       checkPathParameters(params.path)
       request.headers.set('X-Orvan-Client', client)
       if (!request.headers.has('X-Request-Id')) request.headers.set('X-Request-Id', requestId())
+      if (request.method !== 'GET' && !connectivity.offline) changes.add(request)
     },
     onResponse({ request, response }) {
-      requestIds.set(response, request.headers.get('X-Request-Id') ?? '')
+      asked.set(response, request)
     },
     onError: ({ request, error }) =>
-      error instanceof ApiError ? error : networkError(error, request.headers.get('X-Request-Id') ?? undefined),
+      error instanceof ApiError
+        ? error
+        : networkError(error, request.headers.get('X-Request-Id') ?? undefined, isChange(request)),
   }
   typed.use(conventions)
   return typed as C
 }
+
+/** Whoever signs in learns from the answer alone whether they are. */
+const isChange = (request: Request) => changes.has(request) && !traitsOf(request).signsIn
 
 export const isEnvelope = (body: unknown): body is ApiErrorBody => {
   const envelope = body as Partial<ApiErrorBody> | null | undefined
@@ -65,16 +74,19 @@ export const isEnvelope = (body: unknown): body is ApiErrorBody => {
 
 export function toApiError(response: Response, body: unknown): ApiError {
   const { status } = response
+  const request = asked.get(response)
+  const lost = request && !isChange(request) ? false : undefined
   if (isEnvelope(body)) {
     const { code, message_key: messageKey, params, fields, request_id: requestId } = body
-    return new ApiError({ status, code, messageKey, params, fields, requestId })
+    return new ApiError({ status, code, messageKey, params, fields, requestId, lost })
   }
   return new ApiError({
     status,
     code: 'unexpected_response',
     messageKey: 'error.unexpected_response',
     params: { status },
-    requestId: response.headers.get('X-Request-Id') ?? requestIds.get(response),
+    requestId: response.headers.get('X-Request-Id') ?? request?.headers.get('X-Request-Id') ?? undefined,
+    lost,
   })
 }
 

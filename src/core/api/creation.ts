@@ -1,4 +1,4 @@
-import { isLost } from './errors.ts'
+import { settled } from './settled.ts'
 
 interface Wanted<T> {
   /** What is there already, as far as this page knows. */
@@ -10,8 +10,8 @@ interface Wanted<T> {
 }
 
 /**
- * Makes one thing and not two: when the answer to a try was lost, the server may have made it all the same, so the next
- * try looks there first.
+ * Makes one thing and not two: when the answer to a try was lost, the server may have made it all the same, so it is
+ * looked for there, at once and before the next try.
  */
 export class Creation<T extends { id: string }> {
   #read: () => Promise<readonly T[]>
@@ -24,14 +24,13 @@ export class Creation<T extends { id: string }> {
 
   async make({ known, isIt, create, amend }: Wanted<T>): Promise<T> {
     const found = await this.#find(isIt)
-    try {
-      const made = await (found ? (amend?.(found) ?? found) : create())
-      this.#before = undefined
-      return made
-    } catch (error) {
-      if (isLost(error)) this.#before ??= new Set(known.map(({ id }) => id))
-      throw error
+    const find = () => {
+      this.#before ??= new Set(known.map(({ id }) => id))
+      return this.#find(isIt)
     }
+    const made = await (found ? (amend?.(found) ?? found) : settled(create, find))
+    this.#before = undefined
+    return made
   }
 
   async #find(isIt: (each: T) => boolean): Promise<T | undefined> {

@@ -31,6 +31,7 @@ export interface ApiErrorInit {
   fields?: FieldError[] | undefined
   requestId?: string | undefined
   cause?: unknown
+  lost?: boolean | undefined
 }
 
 /** The one error of API calls. Status 0 with code `network` means that no usable answer came. */
@@ -42,6 +43,8 @@ export class ApiError extends Error {
   readonly params: MessageParams
   readonly fields: FieldError[]
   readonly requestId: string | undefined
+  /** The server may have done it all the same. Whoever looks and finds that it has not takes this back. */
+  lost: boolean
 
   constructor(init: ApiErrorInit) {
     super(`${init.status} ${init.code}`, init.cause === undefined ? undefined : { cause: init.cause })
@@ -51,15 +54,19 @@ export class ApiError extends Error {
     this.params = init.params ?? {}
     this.fields = init.fields ?? []
     this.requestId = init.requestId
+    this.lost = init.lost ?? (init.status === 0 || init.status >= 500 || init.code === 'unexpected_response')
   }
 }
 
-export const networkError = (cause?: unknown, requestId?: string) =>
-  new ApiError({ status: 0, code: 'network', messageKey: 'error.network', requestId, cause })
+export const networkError = (cause?: unknown, requestId?: string, lost?: boolean) =>
+  new ApiError({ status: 0, code: 'network', messageKey: 'error.network', requestId, cause, lost })
 
-/** The server may have done it all the same. */
-export const isLost = (error: unknown): boolean =>
-  !(error instanceof ApiError) || error.status === 0 || error.status >= 500
+/** A change without a clear answer: the server may have done it all the same. */
+export const isLost = (error: unknown): error is ApiError => error instanceof ApiError && error.lost
+
+/** What is on show may no longer be so: the change may have been made after all, or somebody else was faster. */
+export const isOutdating = (error: unknown): boolean =>
+  isLost(error) || (error instanceof ApiError && [404, 409].includes(error.status))
 
 /** True for an `ApiError` with one of the codes. */
 export const hasCode = (error: unknown, ...codes: string[]): error is ApiError =>

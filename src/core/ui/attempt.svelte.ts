@@ -1,11 +1,18 @@
-import type { Message } from '../api/errors.ts'
+import { hasNoAnswer, isLost, type Message } from '../api/errors.ts'
 import { errorMessage } from '../api/present.ts'
 import { holdFocus } from './in-place.ts'
+import { readAfter } from './reading.svelte.ts'
 
 /** Words a failure, or answers nothing when it has dealt with it. */
 export type Refused = (error: unknown) => Message | undefined | Promise<Message | undefined>
 
-/** One action at a time, with what came of the last one. */
+/** "Try again" would ask for what may be done already, and may take it back. */
+const UNANSWERED: Message = { key: 'error.unanswered' }
+
+/**
+ * One action at a time, with what came of the last one. Where its answer is lost, the server may have done it all the
+ * same: then everything on show is read again before anything is said.
+ */
 export class Attempt {
   busy = $state(false)
   failure = $state.raw<Message>()
@@ -28,7 +35,9 @@ export class Attempt {
       await action()
       return true
     } catch (error) {
-      this.failure = await refused(error)
+      await readAfter(error)
+      const message = await refused(error)
+      this.failure = message && isLost(error) && hasNoAnswer(error) ? UNANSWERED : message
       return false
     } finally {
       this.busy = false

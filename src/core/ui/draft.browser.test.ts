@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { networkError } from '../api/errors.ts'
 import { deferred } from '../testing/deferred.ts'
 import { Draft } from './draft.svelte.ts'
 
@@ -72,4 +73,55 @@ test.each([
   const refuse = () => Promise.reject(new Error('refused'))
   await expect(draft.save(async () => stored, refuse)).rejects.toThrow('refused')
   expect([draft.form, draft.changed]).toEqual([{ ...folder, path: '/b' }, true])
+})
+
+test.each([
+  { what: 'is done', stored: '/b', away: false, says: 'saved' },
+  { what: 'is not done', stored: '/a', away: false, says: 'not saved' },
+  { what: 'is done, and the server stays away', stored: '/b', away: true, says: 'unknown' },
+  { what: 'is not done, and the server stays away', stored: '/a', away: true, says: 'unknown' },
+])('a save that loses its answer and $what tells so, and a value put back is sent', async ({ stored, away, says }) => {
+  const draft = open()
+  let server = folder
+  let isAway = false
+  const read = async () => {
+    if (isAway) throw networkError()
+    return server
+  }
+  const save = () =>
+    draft.save(read, async (form) => {
+      server = form
+      return form
+    })
+  const lose = async () => {
+    server = { ...folder, path: stored }
+    isAway = away
+    throw networkError()
+  }
+
+  draft.form.path = '/b'
+  const outcome = await draft.save(read, lose).then(
+    () => 'saved',
+    (error) => (error.lost ? 'unknown' : 'not saved'),
+  )
+  expect([outcome, draft.form.path, draft.changed]).toEqual([says, '/b', says !== 'saved'])
+
+  isAway = false
+  // Somebody else has changed what was not touched here.
+  server = { ...server, cap: '9' }
+  draft.form.path = '/a'
+  expect(draft.changed).toBe(true)
+  await save()
+  expect(server).toEqual({ ...folder, cap: '9' })
+  expect([draft.form, draft.changed]).toEqual([server, false])
+})
+
+test('what was put into a list without an answer can be taken out of it again', async () => {
+  const draft = new Draft(['films'], (ids) => ({ ids: [...ids] }))
+  draft.form.ids = ['films', 'private']
+  const away = () => Promise.reject(networkError())
+  await expect(draft.save(async () => undefined, away)).rejects.toThrow()
+  draft.form.ids = ['films']
+  draft.follow(['films', 'private', 'theirs'])
+  expect(draft.form.ids).toEqual(['films', 'theirs'])
 })

@@ -1,4 +1,5 @@
 import { untrack } from 'svelte'
+import { settled } from '../api/settled.ts'
 
 const isTable = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -13,30 +14,36 @@ function isSame(a: unknown, b: unknown): boolean {
 const isPlainList = (value: unknown): value is unknown[] => Array.isArray(value) && !value.some(isTable)
 
 /**
- * Theirs, with what was put in here since `base`, and without what was taken out. For records, `nameOf` tells which two
- * are the same.
+ * Theirs, with what was put in here since all of `before`, and without what was taken out. For records, `nameOf` tells
+ * which two are the same.
  */
 export function mergeLists<T>(
-  base: T[],
+  before: T[][],
   mine: T[],
   theirs: T[],
   nameOf: (entry: T) => unknown = (entry) => entry,
 ): T[] {
-  const holds = (list: T[], entry: T) => list.some((each) => nameOf(each) === nameOf(entry))
+  const holds = (entry: T) => (list: T[]) => list.some((each) => nameOf(each) === nameOf(entry))
   return [
-    ...mine.filter((entry) => holds(theirs, entry) || !holds(base, entry)),
-    ...theirs.filter((entry) => !holds(base, entry) && !holds(mine, entry)),
+    ...mine.filter((entry) => holds(entry)(theirs) || !before.every(holds(entry))),
+    ...theirs.filter((entry) => !before.some(holds(entry)) && !holds(entry)(mine)),
   ]
 }
 
-/** Theirs, but for what was changed here since `base`. A list of records is one value. */
-export function merge<T>(base: T, mine: T, theirs: T): T {
-  if (isSame(mine, base)) return theirs
-  if (isPlainList(base) && isPlainList(mine) && isPlainList(theirs)) return mergeLists(base, mine, theirs) as T
-  if (!isTable(base) || !isTable(mine) || !isTable(theirs)) return mine
+function mergeValues(before: unknown[], mine: unknown, theirs: unknown): unknown {
+  if (before.every((each) => isSame(mine, each))) return theirs
+  if (isPlainList(mine) && isPlainList(theirs) && before.every(isPlainList)) return mergeLists(before, mine, theirs)
+  if (!isTable(mine) || !isTable(theirs) || !before.every(isTable)) return mine
+  const at = (key: string) => before.map((each) => each[key])
   const keys = new Set([...Object.keys(theirs), ...Object.keys(mine)])
-  return Object.fromEntries([...keys].map((key) => [key, merge(base[key], mine[key], theirs[key])])) as T
+  return Object.fromEntries([...keys].map((key) => [key, mergeValues(at(key), mine[key], theirs[key])]))
 }
+
+/**
+ * Theirs, but for what was changed here. There are several values `before` when nobody knows which one is stored, and
+ * then only what is the same as all of them is no change. A list of records is one value.
+ */
+export const merge = mergeValues as <T>(before: T[], mine: T, theirs: T) => T
 
 /**
  * The form of a document that others may change meanwhile. What was not touched here follows the document, and what was
@@ -47,6 +54,8 @@ export class Draft<Source, Form extends object> {
 
   /** What the form was filled with. */
   #base: Form
+  /** What was sent without an answer, and may be stored by now. */
+  #unanswered = $state.raw<Form[]>([])
   #toForm: (source: Source) => Form
   /** All of it was put in here, so until it is saved none of it follows the document. */
   #filled = false
@@ -57,8 +66,13 @@ export class Draft<Source, Form extends object> {
     this.#toForm = toForm
   }
 
+  get #before(): Form[] {
+    return [this.#base, ...this.#unanswered]
+  }
+
   get changed(): boolean {
-    return !isSame($state.snapshot(this.form), this.#base)
+    const form = $state.snapshot(this.form)
+    return this.#before.some((each) => !isSame(form, each))
   }
 
   /** Replaces the whole form. What already stood there is meant as well, whatever others save meanwhile. */
@@ -70,24 +84,45 @@ export class Draft<Source, Form extends object> {
   follow(source: Source): void {
     const theirs = this.#toForm(source)
     untrack(() => {
-      if (!this.#filled) this.form = merge(this.#base, $state.snapshot(this.form) as Form, theirs)
+      const mine = $state.snapshot(this.form) as Form
+      if (!this.#filled) this.form = merge(this.#before, mine, theirs)
+      this.#unanswered = this.#unanswered.map((sent) => merge([this.#base], sent, theirs))
       this.#base = theirs
     })
   }
 
   /**
-   * Sends the form on top of what others have saved since, and answers the document as it was saved. What is typed
-   * meanwhile outlives the answer, and the whole form a `read` that no longer finds the document.
+   * Sends the form on top of what others have saved since, and answers the document as it was saved. The whole form
+   * outlives a `read` that no longer finds the document.
    */
   async save<Saved extends Source>(
-    read: () => Promise<Source | undefined>,
+    read: () => Promise<Saved | undefined>,
     send: (form: Form) => Promise<Saved>,
   ): Promise<Saved> {
     const latest = await read()
     if (latest !== undefined) this.follow(latest)
+    return this.saveAsIs(read, send)
+  }
+
+  /**
+   * Sends the form as it stands; what is typed meanwhile outlives the answer. Only when that is lost the document is
+   * read, which tells whether it was saved.
+   */
+  async saveAsIs<Saved extends Source>(
+    read: () => Promise<Saved | undefined>,
+    send: (form: Form) => Promise<Saved>,
+  ): Promise<Saved> {
     const sent = $state.snapshot(this.form) as Form
-    const saved = await send(sent)
+    const find = async () => {
+      this.#unanswered = [...this.#unanswered, sent]
+      const stored = await read()
+      if (stored === undefined) throw new Error('there is nothing to compare with')
+      this.follow(stored)
+      return isSame(this.#toForm(stored), sent) ? stored : undefined
+    }
+    const saved = await settled(() => send(sent), find)
     this.#filled = false
+    this.#unanswered = []
     this.#base = sent
     this.follow(saved)
     return saved

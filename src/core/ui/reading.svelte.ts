@@ -1,15 +1,34 @@
 import { createSubscriber } from 'svelte/reactivity'
-import { ApiError } from '../api/errors.ts'
+import { ApiError, hasNoAnswer, isLost, isOutdating } from '../api/errors.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
+import { lookAgain } from '../app/tabs.ts'
 import { keepFocus } from '../tv/focus.ts'
 
 const onShow = new Set<Reading<unknown>>()
 
-/** Every failure that is on show, for when what stood in the way is gone. */
-export function readFailedAgain(): void {
-  for (const reading of onShow) if (reading.failed) void reading.load()
+/** What is on show may no longer be so, and could not be read again yet. */
+let isDoubted = false
+
+/** Every failure that is on show, for when what stood in the way is gone, and all the rest if it is in doubt. */
+export async function readFailedAgain(): Promise<void> {
+  const again = [...onShow].filter((reading) => isDoubted || reading.failed)
+  isDoubted = false
+  await Promise.all(again.map((reading) => reading.load()))
 }
 connectivity.onRecovery(readFailedAgain)
+
+/**
+ * After a change that failed: where it may have been made all the same, or somebody else was faster, all that is on show
+ * is read again, at once or as soon as the server is back.
+ */
+export async function readAfter(error: unknown): Promise<void> {
+  if (!isOutdating(error)) return
+  isDoubted = true
+  if (hasNoAnswer(error)) await connectivity.confirmLoss(connectivity.recovered)
+  if (!connectivity.online) return
+  if (isLost(error)) lookAgain()
+  await readFailedAgain()
+}
 
 /**
  * Something read from the server. Only the newest answer counts, and a failure that is on show is read again once the

@@ -13,6 +13,8 @@ type PushState = Exclude<PushPermission, 'granted'> | 'on' | 'off'
 const refused = (error: unknown) =>
   error instanceof ApiError && error.status === 401 ? undefined : { key: 'notifications.prefs.failed' }
 
+const zoneOf = ({ timezone }: NotificationPrefs): string => timezone || browserTimeZone()
+
 /** How notifications reach the account and this device, while the settings show it. */
 export class Delivery {
   readonly prefs = new Reading(() => this.#read())
@@ -72,7 +74,9 @@ export class Delivery {
 
   async #read(): Promise<NotificationPrefs> {
     const prefs = await this.#api.prefs()
-    this.zone = prefs.timezone || browserTimeZone()
+    const known = this.prefs.value
+    // What is being typed stays.
+    if (!known || this.zone === zoneOf(known)) this.zone = zoneOf(prefs)
     return prefs
   }
 

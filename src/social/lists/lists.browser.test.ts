@@ -186,10 +186,12 @@ test('a kids profile makes private lists, and no list without a name', async () 
 test('a new list whose answer was lost is not made twice, and only those see it who may by now', async () => {
   const made = { ...list, id: 'new', visibility: 'users' }
   let lists = [list]
+  let isAway = false
   const changes = serve({
-    'GET /me/lists': () => ({ lists }),
+    'GET /me/lists': () => (isAway ? refusal(503, 'unavailable') : { lists }),
     'POST /me/lists': () => {
       lists = [made, list]
+      isAway = true
       return Promise.reject(new TypeError('lost'))
     },
     'PATCH /lists/new': ({ body }: Sent) => ({ ...made, ...(body as object) }),
@@ -200,6 +202,7 @@ test('a new list whose answer was lost is not made twice, and only those see it 
   await screen.getByRole('radio', { name: 'Friends' }).click()
   await create.click()
   await expect.element(screen.getByRole('alert')).toBeVisible()
+  isAway = false
   await screen.getByRole('radio', { name: 'Only me' }).click()
   await create.click()
   await expect.poll(() => screen.getByRole('link', { name: /Evenings/ }).elements()).toHaveLength(2)

@@ -77,7 +77,7 @@ function link(answers: Record<string, (body: { pin?: string }) => object>) {
   })
   async function show(offer: Partial<GuestWatchOffer> = {}) {
     const watch = { items: episodes, pin_required: false, save_as_file: true, ...offer }
-    const screen = await render(GuestWatch, { token, watch, works: async () => false })
+    const screen = await render(GuestWatch, { token, watch, works: () => false })
     return {
       ...screen,
       pin: screen.getByLabelText('Viewing PIN'),

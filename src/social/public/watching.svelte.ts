@@ -1,5 +1,6 @@
 import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { readAfter } from '#core/ui/reading.svelte.ts'
 import { saveLink } from '#core/ui/save-link.ts'
 import type { PlaybackApi } from '#playback/engine/plan.ts'
 import { guestApi } from './api.ts'
@@ -25,7 +26,7 @@ export class Watching {
   constructor(
     readonly token: string,
     readonly offer: () => GuestWatchOffer,
-    readonly works: () => Promise<boolean>,
+    readonly works: () => boolean,
   ) {}
 
   get item() {
@@ -70,13 +71,14 @@ export class Watching {
   /** The player gave up, or never came. */
   async fail(error: unknown): Promise<void> {
     this.stop()
-    this.attempt.failure = await this.#refused(error)
+    await readAfter(error)
+    this.attempt.failure = this.#refused(error)
   }
 
-  async #refused(error: unknown): Promise<Message> {
+  #refused(error: unknown): Message {
     if (hasCode(error, 'guest_session')) forgetGuestKey(this.token)
     // A page whose link has ended says so itself. Else it is only this title that has gone.
     const isMissing = error instanceof ApiError && error.status === 404
-    return isMissing && (await this.works()) ? { key: 'social.guest.failed' } : guestFailure(error)
+    return isMissing && this.works() ? { key: 'social.guest.failed' } : guestFailure(error)
   }
 }

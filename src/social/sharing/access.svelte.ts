@@ -1,10 +1,11 @@
 import { sortPeople } from '#accounts/people.ts'
 import type { Share } from '#accounts/records.ts'
+import { settled } from '#core/api/settled.ts'
 import { Kept, viewer } from '#core/app/viewer.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
-import { sharingApi } from './api.ts'
-import { isForbidden, isOutdated, sharingRefusal } from './errors.ts'
+import { findPerson, sharingApi } from './api.ts'
+import { isForbidden, sharingRefusal } from './errors.ts'
 import { pendingInvites, renewalOf } from './invites.ts'
 import type { AdminUser, InviteCreated, InviteRecord } from './records.ts'
 
@@ -58,14 +59,11 @@ export class Access {
   }
 
   setSuspended(id: string, suspended: boolean): Promise<boolean> {
-    const change = async () => {
+    const send = async () => {
       await (suspended ? sharingApi().suspend(id) : sharingApi().unsuspend(id))
-      this.personChanged({ id, suspended })
+      return { id, suspended }
     }
-    return this.attempt.run(change, (error) => {
-      if (isOutdated(error)) void this.reading.load()
-      return sharingRefusal(error)
-    })
+    return this.attempt.run(async () => this.personChanged(await settled(send, () => findPerson(id, { suspended }))))
   }
 
   setMembersMayInvite(on: boolean): Promise<boolean> {

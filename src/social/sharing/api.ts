@@ -1,9 +1,10 @@
 import type { Account, Share } from '#accounts/records.ts'
 import { type ApiClient, api, call, callToRemove } from '#core/api/client.ts'
 import type { CursorPage } from '#core/api/records.ts'
+import { isSo } from '#core/api/settled.ts'
 import type { LibraryExchanges } from '#library/exchanges.ts'
 import type { SharingExchanges } from './exchanges.ts'
-import type { InviteRequest, TemplateBody, UserRole } from './records.ts'
+import type { AdminUser, InviteRequest, TemplateBody, UserRole } from './records.ts'
 
 type Exchanges = SharingExchanges &
   Pick<LibraryExchanges, '/libraries' | '/collections'> & { '/me': { get: { answer: Account & { share?: Share } } } }
@@ -63,3 +64,8 @@ export const sharingApi = (client: ApiClient<Exchanges> = api()) => ({
   libraries: () => call(client.GET('/libraries')),
   collections: () => everyPage((cursor) => call(client.GET('/collections', paged(cursor, COLLECTIONS_PAGE)))),
 })
+
+/** Somebody as the server has them now, if they are `so`. */
+export async function findPerson(id: string, so: Partial<AdminUser> = {}): Promise<AdminUser | undefined> {
+  return (await sharingApi().people()).items.find((person) => isSo(person, { id, ...so }))
+}

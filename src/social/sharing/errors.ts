@@ -7,9 +7,6 @@ export function sharingErrorKey(error: unknown): string {
   return worded.includes(error.code) ? `sharing.error.${error.code}` : 'sharing.error.generic'
 }
 
-/** Somebody else was faster, so what is listed here is no longer so. */
-export const isOutdated = (error: unknown): boolean => error instanceof ApiError && [404, 409].includes(error.status)
-
 export const sharingRefusal = (error: unknown): Message => ({ key: sharingErrorKey(error) })
 
 export function emailRefusal(error: unknown): Message {

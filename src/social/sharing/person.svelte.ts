@@ -1,25 +1,21 @@
 import type { Share } from '#accounts/records.ts'
+import { settled } from '#core/api/settled.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Draft } from '#core/ui/draft.svelte.ts'
 import { nothingShare } from '../shares.ts'
 import type { PersonChange } from './access.svelte.ts'
-import { sharingApi } from './api.ts'
-import { isOutdated, sharingRefusal } from './errors.ts'
+import { findPerson, sharingApi } from './api.ts'
+import { sharingRefusal } from './errors.ts'
 import type { AdminUser, UserRole } from './records.ts'
 
 interface Listeners {
   onchanged(change: PersonChange): void
   onremoved(id: string): void
-  /** Somebody else has removed or changed the account. */
-  onoutdated(): void
 }
 
 /** What the person sheet does to one account. An answer that outlives the sheet still reaches the right row. */
 export class Person {
-  readonly attempt = new Attempt((error) => {
-    if (isOutdated(error)) this.#tell.onoutdated()
-    return sharingRefusal(error)
-  })
+  readonly attempt = new Attempt(sharingRefusal)
   /** What the editor shows, saved or not. */
   readonly draft: Draft<Share, Share>
   #saved = $state(false)
@@ -43,21 +39,19 @@ export class Person {
     return this.attempt.run(async () => {
       this.#saved = false
       const read = async () => {
-        const { items } = await sharingApi().people()
-        const person = items.find(({ id }) => id === this.#id)
+        const person = await findPerson(this.#id)
         return person && (person.share ?? nothingShare)
       }
-      await this.draft.save(read, async (form) => {
-        const share = await sharingApi().setShare(this.#id, form)
-        this.#tell.onchanged({ id: this.#id, share })
-        return share
-      })
+      const share = await this.draft.save(read, (form) => sharingApi().setShare(this.#id, form))
+      this.#tell.onchanged({ id: this.#id, share })
       this.#saved = true
     })
   }
 
   setRole(role: UserRole): Promise<boolean> {
-    return this.attempt.run(async () => this.#tell.onchanged(await sharingApi().setRole(this.#id, role)))
+    const send = () => sharingApi().setRole(this.#id, role)
+    const find = () => findPerson(this.#id, { role })
+    return this.attempt.run(async () => this.#tell.onchanged(await settled(send, find)))
   }
 
   restoreSignIn(): Promise<boolean> {

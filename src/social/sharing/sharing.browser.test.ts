@@ -111,7 +111,15 @@ test('an invite names a template or carries a share, and each choice keeps its o
 test('a renewed invite is listed even when the old one cannot be revoked, and else shows its link', async () => {
   let revoked: unknown = refusal(409, 'invite_used')
   let created = made
-  const screen = await open('admin', { 'POST /me/invites': () => created, 'DELETE /admin/invites/old': () => revoked })
+  const items = [invite('old')]
+  const screen = await open('admin', {
+    'GET /admin/invites?limit=100': () => ({ items }),
+    'POST /me/invites': () => {
+      items.unshift(created.invite)
+      return created
+    },
+    'DELETE /admin/invites/old': () => revoked,
+  })
   await screen.press('Make a new link for the invite to old@x.test')
   await expect.element(screen.getByRole('alert')).toHaveTextContent('That invite was already accepted.')
   expect(screen.invites()).toEqual(['new', 'old'])

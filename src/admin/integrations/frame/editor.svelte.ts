@@ -144,7 +144,7 @@ export class IntegrationEditor<Settings = unknown> {
     draft: Draft<Settings | undefined, Form>,
     send: (form: Form) => Promise<Settings>,
   ): Promise<boolean> {
-    return this.save(() => draft.save(async () => undefined, send))
+    return this.save(() => draft.saveAsIs(() => this.doc.latest(), send))
   }
 
   /** The same for a form that was never tested as a whole: it goes on top of what others have saved since. */
