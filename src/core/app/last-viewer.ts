@@ -2,6 +2,8 @@ import { keep, readKept } from '../plain/storage.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
 const PROFILE_KEY = 'orvan.offline.profile'
+/** The same again, unless it is a child's. */
+const GROWN_UP_KEY = 'orvan.offline.grownup'
 const ACCOUNTS_KEY = 'orvan.offline.profiles'
 
 const isText = (value: unknown) => typeof value === 'string'
@@ -11,13 +13,21 @@ const isTable = (value: unknown): value is Record<string, string> => typeof valu
 const accounts = () => readKept(ACCOUNTS_KEY, isTable) ?? {}
 
 /** In an app each server has its own last profile; without a server it is the last one of all. */
-const profileKey = () => (shellLink.serverId ? `${PROFILE_KEY}.${shellLink.serverId}` : PROFILE_KEY)
+const own = (key: string) => (shellLink.serverId ? `${key}.${shellLink.serverId}` : key)
 
 /** The profile chosen last on this device, in whatever tab; empty when there was none. */
-export const lastProfile = (): string => readKept(profileKey(), isText) ?? ''
+export const lastProfile = (): string => readKept(own(PROFILE_KEY), isText) ?? ''
 
-export function rememberProfile(profile: string): void {
-  for (const key of new Set([profileKey(), PROFILE_KEY])) if (readKept(key, isText) !== profile) keep(key, profile)
+/** Whether that was certainly no child's. */
+export const wasGrownUp = (): boolean => lastProfile() !== '' && readKept(own(GROWN_UP_KEY), isText) === lastProfile()
+
+function note(name: string, profile: string): void {
+  for (const key of new Set([own(name), name])) if (readKept(key, isText) !== profile) keep(key, profile)
+}
+
+export function rememberProfile({ id, kids }: { id: string; kids: boolean }): void {
+  note(PROFILE_KEY, id)
+  note(GROWN_UP_KEY, kids ? '' : id)
 }
 
 export const accountOf = (profile: string): string | undefined => accounts()[profile]

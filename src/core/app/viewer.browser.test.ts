@@ -79,6 +79,20 @@ test.each<[string, (page: Viewer) => void, [string, number]]>([
   expect([page.profile, page.turn]).toEqual(expected)
 })
 
+test.each([
+  ['a grown-up', ann, true],
+  ['a child', annsKid, false],
+])(
+  'on a journey the device remembers that %s was chosen last, until the server leaves it open',
+  (_, choose, grownUp) => {
+    choose()
+    const page = new Viewer()
+    expect([page.isGrownUp, page.isGrownUpHere]).toEqual([false, grownUp])
+    page.signedIn(account('ann'))
+    expect(page.isGrownUpHere).toBe(false)
+  },
+)
+
 const cutOff = () => Promise.reject(new TypeError('cut off'))
 const unavailable = refusal(503, 'unavailable')
 

@@ -1,5 +1,5 @@
 import { Listeners } from '../plain/listeners.ts'
-import { accountOf, lastProfile, noteProfiles, rememberProfile } from './last-viewer.ts'
+import { accountOf, lastProfile, noteProfiles, rememberProfile, wasGrownUp } from './last-viewer.ts'
 
 /** What the server has said: nothing yet, that nobody is signed in, or who is, without a chosen profile or with one. */
 type Known = 'unknown' | 'signedOut' | 'account' | 'profile'
@@ -62,6 +62,12 @@ export class Viewer {
   /** May have what a child may not. Somebody who is not known may be one. */
   get isGrownUp(): boolean {
     return this.known === 'account' || this.#profile?.kids === false
+  }
+
+  /** The same for what needs no server: on a journey nobody but this device says who was chosen last. */
+  get isGrownUpHere(): boolean {
+    const isUnheard = this.#signIn === undefined && this.#profile === undefined
+    return isUnheard ? wasGrownUp() : this.isGrownUp
   }
 
   /** Counts the viewers of this page. */
@@ -138,7 +144,7 @@ export class Viewer {
   has(profiles: readonly Choice[]): void {
     this.#become(() => {
       this.#profile = profiles.find(({ selected }) => selected) ?? null
-      if (this.#profile) rememberProfile(this.#profile.id)
+      if (this.#profile) rememberProfile(this.#profile)
     })
     if (this.#signIn) noteProfiles(this.#signIn.account, profiles)
   }

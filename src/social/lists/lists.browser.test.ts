@@ -1,10 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
-import { profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import ListPage from './ListPage.svelte'
 import ListsScreen from './ListsScreen.svelte'
 import { OpenList } from './open-list.svelte.ts'
@@ -14,6 +14,8 @@ await i18n.ensure('social', 'screens')
 
 const list = { id: 'l', title: 'Evenings', visibility: 'private', item_count: 3 }
 const items = ['a', 'b', 'c'].map((id) => ({ item: { id, kind: 'film', name: id } }))
+
+beforeEach(() => watchAs())
 
 function serve(answers: Parameters<typeof answerApi>[0]) {
   const sent = answerApi({ 'GET /lists/l': { list, items }, 'GET /me/public-links': { links: [] }, ...answers })
@@ -163,14 +165,14 @@ test('once the list is left, its answers neither name nor replace the page', asy
 })
 
 test('a kids profile is offered no link, even to a list that is public', async () => {
-  vi.spyOn(profileState, 'kids', 'get').mockReturnValue(true)
+  watchAs({}, { kids: true })
   const screen = await open({ 'GET /lists/l': { list: { ...list, visibility: 'public' }, items } })
   await expect.element(screen.button('Delete the list')).toBeVisible()
   expect(screen.button('Create link').elements()).toEqual([])
 })
 
 test('a kids profile makes private lists, and no list without a name', async () => {
-  vi.spyOn(profileState, 'kids', 'get').mockReturnValue(true)
+  watchAs({}, { kids: true })
   const changes = serve({ 'GET /me/lists': { lists: [list] }, 'POST /me/lists': { ...list, id: 'n', title: 'Cats' } })
   const screen = await render(ListsScreen)
   await screen.getByRole('button', { name: 'Create list' }).click()
