@@ -227,6 +227,20 @@ describe('a download', () => {
     expect(bodies(sent, 'PUT /offline/downloads/f').at(-1)).toEqual({ state: 'ready', bytes_done: 500 })
   })
 
+  test('is reported again until the server has taken the word, and then no more', async () => {
+    const { answers, downloaded, polled, sent } = await setUp({
+      'PUT /offline/downloads/f': refusal(503, 'unavailable'),
+    })
+    await downloaded()
+    answers['PUT /offline/downloads/f'] = undefined
+    const reports = () => bodies(sent, 'PUT /offline/downloads/f').length
+    const before = reports()
+    await polled()
+    await expect.poll(reports).toBe(before + 1)
+    await polled()
+    expect(reports()).toBe(before + 1)
+  })
+
   test('that the server prepared anew is fetched with the new digest', async () => {
     const { offline, halfway, reaches, server } = await setUp()
     await halfway()

@@ -121,12 +121,9 @@ export class Arrivals {
   }
 
   async #create(fields: NewDownload, download: OfflineDownload): Promise<void> {
-    const { store, held, owner } = this.#stock
+    const { store, held } = this.#stock
     const draft = store.draft(fields)
     const record = await store.create(withFields(draft, withJob(draft, download) ?? {}))
     held.show(record.key, record)
-    // A copy that was to go has stayed. The server, which takes it for a new one, would wait for it for good.
-    if (record.state === 'ready' && owner.speaksFor(record.profileId))
-      offlineApi().report(record.itemId, { state: 'ready', bytes_done: record.bytesDone }).catch(ignore)
   }
 }

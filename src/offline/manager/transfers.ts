@@ -42,6 +42,7 @@ export class Transfers {
   readonly #running = new Map<string, Run>()
   /** Whose extras this page has asked for; once is enough, since the server opens a playback for it. */
   readonly #completed = new Set<string>()
+  readonly #catchingUp = new Set<string>()
   readonly #inTurn = createChain()
   #adoptPending = false
 
@@ -96,16 +97,22 @@ export class Transfers {
     return this.#stock.held.byKey(key)
   }
 
-  /** Makes up for what a ready film has missed, because the page closed or another profile was chosen at its end. */
-  catchUp(record: DownloadRecord): void {
-    const { key, kind, imported, hasAudio } = record
-    const isWhole = kind === 'track' || imported || hasAudio !== undefined
-    if (isWhole || this.#running.has(key)) return
+  /**
+   * Makes up for what a ready copy has missed, because the page closed, another profile was chosen at its end, or a
+   * request was lost.
+   */
+  catchUp({ key }: DownloadRecord): void {
+    // The polls do not wait for a slow server.
+    if (this.#catchingUp.has(key)) return
+    this.#catchingUp.add(key)
     const complete = async () => {
       const now = this.#stock.held.byKey(key)
-      if (now?.state === 'ready' && !this.#completed.has(key)) await this.#complete(now, new AbortController().signal)
+      if (now?.state !== 'ready' || this.#running.has(key)) return
+      if (!now.told) await this.#tellReady(now)
+      const isWhole = now.kind === 'track' || now.imported || now.hasAudio !== undefined
+      if (!isWhole && !this.#completed.has(key)) await this.#fetchExtras(now, new AbortController().signal)
     }
-    logRejection(this.#inTurn(complete))
+    logRejection(this.#inTurn(complete).finally(() => this.#catchingUp.delete(key)))
   }
 
   report(
@@ -170,11 +177,19 @@ export class Transfers {
     const { state, reason, bytesDone } = outcome
     if (state === 'failed') this.report(outcome, 'failed', 0)
     if (state === 'paused' && !stopped.aborted && reason !== 'user') this.report(outcome, 'paused', bytesDone)
-    if (state === 'ready') await this.#complete(outcome, stopped)
+    if (state !== 'ready') return
+    await this.#tellReady(outcome)
+    await this.#fetchExtras(outcome, stopped)
   }
 
-  async #complete(record: DownloadRecord, stopped: AbortSignal): Promise<void> {
-    this.report(record, 'ready', record.bytesDone)
+  async #tellReady({ key, profileId, itemId, bytesDone }: DownloadRecord): Promise<void> {
+    if (!this.#stock.owner.speaksFor(profileId)) return
+    const taken = offlineApi().report(itemId, { state: 'ready', bytes_done: bytesDone })
+    if (await taken.then(() => true, ignore))
+      await this.#stock.change(key, ({ state }) => (state === 'ready' ? { told: true } : undefined))
+  }
+
+  async #fetchExtras(record: DownloadRecord, stopped: AbortSignal): Promise<void> {
     await fetchExtras(this.#stock, record, stopped).catch(ignore)
     // What a lost network or a change of profile has cut off is asked for again.
     if (this.#stock.owner.speaksFor(record.profileId)) this.#completed.add(record.key)

@@ -71,6 +71,9 @@ export interface DownloadRecord {
   trackNumber?: number
   discNumber?: number
 
+  /** The server has taken the word that it is whole; until then it may refuse others. */
+  told?: true
+
   /** Absent while nobody knows. */
   hasAudio?: boolean
   markers: PlaybackMarker[]

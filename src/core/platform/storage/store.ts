@@ -133,7 +133,7 @@ export class OfflineStore {
     const draft = { ...named, file: await this.freeFile(named.key, leaving?.file) }
     const record = await this.#options.downloads.update(draft.key, (stored) => {
       if (!stored?.deleted) return stored ? undefined : draft
-      return isWanted(stored) ? withFields(stored, { deleted: undefined }) : draft
+      return isWanted(stored) ? withFields(stored, { deleted: undefined, told: undefined }) : draft
     })
     return this.#shown(record ?? draft)
   }
@@ -281,7 +281,14 @@ export class OfflineStore {
   }
 
   #empty(): Fields {
-    return { backend: this.#options.parts.name, partSize: this.#partSize, parts: 0, bytesDone: 0, hash: undefined }
+    return {
+      backend: this.#options.parts.name,
+      partSize: this.#partSize,
+      parts: 0,
+      bytesDone: 0,
+      hash: undefined,
+      told: undefined,
+    }
   }
 
   #shown(record: DownloadRecord): DownloadRecord {
