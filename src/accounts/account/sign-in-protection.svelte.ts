@@ -1,5 +1,6 @@
 import { hasCode, type Message } from '#core/api/client.ts'
 import { errorMessage } from '#core/api/present.ts'
+import { isSo, settled } from '#core/api/settled.ts'
 import { passkeySupport } from '#core/platform/passkey-support.ts'
 import { securityApi } from '../api/security.ts'
 import { withStepUp } from '../protection/with-step-up.ts'
@@ -7,6 +8,12 @@ import type { CodeChallenge, PasswordSigninResult, SecurityStatus } from '../rec
 import { PanelState } from './panel.svelte.ts'
 import { PasskeyRefused, passkeyProof } from './proof.ts'
 import type { Protection } from './protection.svelte.ts'
+
+/** The protection as it is now, if it is `so`. */
+async function findStatus(so: Partial<SecurityStatus>): Promise<SecurityStatus | undefined> {
+  const status = await securityApi().status()
+  return isSo(status, so) ? status : undefined
+}
 
 /** How strongly the account is protected: mailed codes, and whether the password signs in at all. */
 export class SignInProtection extends PanelState {
@@ -33,7 +40,8 @@ export class SignInProtection extends PanelState {
     if (!challenge) return
     const done = await this.change(async () => {
       const code = { challenge, code: this.code.trim() }
-      this.#adopt(await securityApi().setSigninCode({ enabled: true, code }))
+      const send = () => securityApi().setSigninCode({ enabled: true, code })
+      this.#adopt(await settled(send, () => findStatus({ signin_code: true })))
       return { key: 'account.security.codeOn' }
     })
     if (done) this.challenge = undefined
@@ -41,14 +49,19 @@ export class SignInProtection extends PanelState {
 
   turnCodesOff = () =>
     this.change(async () => {
-      this.#adopt(await withStepUp(() => securityApi().setSigninCode({ enabled: false })))
+      const send = () => withStepUp(() => securityApi().setSigninCode({ enabled: false }))
+      this.#adopt(await settled(send, () => findStatus({ signin_code: false })))
       return { key: 'account.security.codeOff' }
     })
 
   switchPassword = (enabled: boolean) =>
     this.change(
       async () => {
-        const { security, ended_sessions: n } = await this.#sendPasswordSwitch(enabled)
+        const find = async () => {
+          const security = await findStatus({ password_signin: enabled })
+          return security && { security, ended_sessions: 0 }
+        }
+        const { security, ended_sessions: n } = await settled(() => this.#sendPasswordSwitch(enabled), find)
         this.#adopt(security)
         if (enabled) return { key: 'account.security.passwordOn' }
         return n > 0

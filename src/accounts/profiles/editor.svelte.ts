@@ -1,12 +1,13 @@
 import { Creation } from '#core/api/creation.ts'
 import { hasCode, isLost, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
+import { settled } from '#core/api/settled.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { Attempt, type Refused } from '#core/ui/attempt.svelte.ts'
 import { checkAvatarFile } from '#core/ui/avatar.ts'
 import { loadProfiles, profilesApi } from '../api/profiles.ts'
-import type { NewProfile, Profile, ProfileProof } from '../records.ts'
+import type { NewProfile, Profile, ProfilePatch, ProfileProof } from '../records.ts'
 import {
   needsProof,
   newProfileBody,
@@ -16,6 +17,7 @@ import {
   profilePatch,
   proofBody,
   proofHeaders,
+  showsPatch,
   validateProfile,
 } from './rules.ts'
 
@@ -38,6 +40,8 @@ export class ProfileEditing {
   #creation = new Creation(async () => (await profilesApi().list()).items)
   /** A new profile as it was last sent. */
   #sent: NewProfile | undefined
+  /** As the tries without an answer may have left it: what they have changed is no longer known to be as it was. */
+  #perhaps: Profile[] = []
 
   constructor(profile: Profile | undefined, close: () => void) {
     this.profile = profile
@@ -78,9 +82,14 @@ export class ProfileEditing {
     if (this.saving.busy || this.picture.busy || this.problems.length > 0) return
     const { profile } = this
     if (!profile) return this.#run(() => this.#create())
-    const patch = profilePatch(profile, this.form)
+    const patches = [profile, ...this.#perhaps].map((each) => profilePatch(each, this.form))
+    const patch: ProfilePatch = Object.assign({}, ...patches)
     if (Object.keys(patch).length === 0) return this.#close()
-    const update = (proof: ProfileProof) => profilesApi().update(profile.id, { ...patch, ...proofBody(proof) })
+    const update = (proof: ProfileProof) =>
+      settled(
+        () => profilesApi().update(profile.id, { ...patch, ...proofBody(proof) }),
+        () => this.#findPatched(profile, patch),
+      )
     await this.#change(update, needsProof(profile, patch))
   }
 
@@ -114,6 +123,14 @@ export class ProfileEditing {
     })
     if (Object.keys(patch).length === 0) return made
     return profilesApi().update(made.id, { ...patch, ...proofBody({ pin }) })
+  }
+
+  async #findPatched(before: Profile, patch: ProfilePatch): Promise<Profile | undefined> {
+    this.#perhaps.push({ ...before, ...patch })
+    const now = (await profilesApi().list()).items.find(({ id }) => id === before.id)
+    const isStored = now && showsPatch(before, patch, now)
+    if (isStored === undefined) throw new Error('the profile does not tell')
+    return isStored ? now : undefined
   }
 
   /** The profile may have got its PIN on another device, since this one read the list. */

@@ -130,6 +130,15 @@ export function profilePatch(profile: Profile, form: ProfileForm): ProfilePatch 
   }
 }
 
+/** Whether the profile shows that a patch was stored; undefined where that cannot be seen, as another PIN looks alike. */
+export function showsPatch(before: Profile, patch: ProfilePatch, now: Profile): boolean | undefined {
+  const { pin, clear_pin, ...visible } = patch
+  const wanted = profileForm({ ...before, ...visible })
+  if (Object.keys(profilePatch(now, wanted)).some((key) => key in visible)) return false
+  if (pin) return before.has_pin && now.has_pin ? undefined : now.has_pin
+  return !clear_pin || !now.has_pin
+}
+
 /** Whether a change needs the profile's PIN; whoever uses the profile may change all but the PIN itself. */
 export function needsProof(profile: Profile, patch: ProfilePatch): boolean {
   if (!profile.has_pin || Object.keys(patch).length === 0) return false
