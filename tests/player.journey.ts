@@ -115,7 +115,8 @@ it('a film goes on where another device has come to, also in the tab that played
   await page.goto('home')
   const other = await viewer(visit)
   await other.goto(`play/${FILM}?t=3000`)
-  await playsPast(other, 3000)
+  // To open a film is not to watch it.
+  await playsPast(other, 3002)
   await other.keyboard.press('k')
   await other.getByRole('button', { name: 'Close the player' }).click()
   await other.waitForURL('**/home')

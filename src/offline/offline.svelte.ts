@@ -169,10 +169,17 @@ export class OfflineManager {
     this.#engine?.watching.played(itemId, positionS, durationS)
   }
 
-  /** Keeps what the server has to hear for later, in the name of who did it; only an available store can. */
-  queue(operation: WatchOperation, profileId = this.profileId): void {
+  /** Keeps what the server has to hear for later, in the name of who did it. False when nothing can be stored. */
+  async queue(operation: WatchOperation, profileId = this.profileId): Promise<boolean> {
     // Without a profile there is nobody to tell it for, and it would wait for ever.
-    if (profileId) logRejection(this.#started().then((engine) => engine?.watching.queue(profileId, operation)))
+    const engine = profileId ? await this.#started() : undefined
+    try {
+      await engine?.watching.queue(profileId, operation)
+      return engine !== undefined
+    } catch (error) {
+      console.error(error)
+      return false
+    }
   }
 
   async sync(): Promise<void> {

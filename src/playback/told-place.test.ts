@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { deferred } from '#core/testing/deferred.ts'
 import { ToldPlace } from './told-place.ts'
+
+afterEach(() => void vi.useRealTimers())
 
 test('what was told last is what the server has, in whatever order its answers come', async () => {
   const place = new ToldPlace()
@@ -13,9 +15,27 @@ test('what was told last is what the server has, in whatever order its answers c
   expect([place.has(900.5, 'film'), place.has(100, 'film'), place.has(900, 'other')]).toEqual([true, false, false])
 })
 
+test('after five minutes without a word it may have moved, but not what the server has from here', async () => {
+  vi.useFakeTimers()
+  const place = new ToldPlace()
+  place.known(100)
+  await place.tell(Promise.reject(new Error('503')), 110)
+  vi.setSystemTime(Date.now() + 299_999)
+  expect(place.isOld).toBe(false)
+  vi.setSystemTime(Date.now() + 1)
+  expect([place.isOld, ...[100, 110, 3000].map((position) => place.isFromHere(position))]).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ])
+  await place.tell(Promise.resolve(), 120)
+  expect([place.isOld, ...[110, 120].map((position) => place.isFromHere(position))]).toEqual([false, false, true])
+})
+
 test.each([
   ['refused', () => Promise.reject(new Error('503'))],
-  ['kept for later', () => Promise.resolve(false)],
+  ['neither heard nor kept', () => Promise.resolve(false)],
 ])('what was %s has yet to be told', async (_, answer) => {
   const place = new ToldPlace()
   place.known(100)

@@ -1,46 +1,66 @@
 /** What is paused may still move a little. */
 const SAME_PLACE_S = 1
-/** Whoever comes back sooner has hardly watched on elsewhere. */
+/** Whoever has heard nothing for longer may have been overtaken by another device. */
 export const FRESH_MS = 300_000
 
+interface Place {
+  position: number
+  of: string
+}
+
+const isNear = (place: Place, position: number) => Math.abs(place.position - position) < SAME_PLACE_S
+
 /**
- * Where something stands as the server has it from here, or has said itself. Told again, that would take it back from
- * where another device has come to since, and undo a mark.
+ * What the server may have from here of where something stands, and since when. A player that has heard nothing for long
+ * tells nothing, and goes on with nothing, until the server has said where things stand: it would take back what was
+ * watched elsewhere, or undo a mark.
  */
 export class ToldPlace {
-  #position = Number.NaN
-  #of = ''
-  #at = 0
-  /** Counts what was said; only the last word says where it stands. */
-  #words = 0
+  /** What the server has heard, or has said itself; then what it was told since without an answer. */
+  #places: [Place, ...Place[]]
+  #heardAt = Date.now()
 
-  /** The server knows. `of` names what stands there, for those who play one thing after another. */
-  known(position: number, of = ''): void {
-    this.#words++
-    this.#position = position
-    this.#of = of
-    this.#at = Date.now()
+  /** `of` names what stands there, or how. */
+  constructor(of = '') {
+    this.#places = [{ position: Number.NaN, of }]
+  }
+
+  /** The server knows. */
+  known(position: number, of = this.#places[0].of): void {
+    this.#places = [{ position, of }]
+    this.#heardAt = Date.now()
   }
 
   /** The server is being told; `heard` settles with false, or fails, when it has not heard. */
   async tell(heard: Promise<unknown>, position: number, of = ''): Promise<void> {
-    this.forget()
-    const word = this.#words
+    const place = { position, of }
+    this.#places.push(place)
     const answer = await heard.catch(() => false)
-    if (answer !== false && word === this.#words) this.known(position, of)
+    // An answer to an older word says nothing when a later one was heard.
+    const age = this.#places.indexOf(place)
+    if (answer === false || age < 0) return
+    this.#places.splice(0, age)
+    this.#heardAt = Date.now()
   }
 
-  forget(): void {
-    this.known(Number.NaN)
+  /** Somebody has just said where to go on: that is newer than whatever the server has. */
+  chosen(): void {
+    this.#heardAt = Date.now()
   }
 
   /** There is nothing to tell: nobody has moved it since. */
   has(position: number, of = ''): boolean {
-    return of === this.#of && Math.abs(position - this.#position) < SAME_PLACE_S
+    const [place, ...unheard] = this.#places
+    return unheard.length === 0 && place.of === of && isNear(place, position)
   }
 
-  /** The same, but for so long that another device may have gone on from there. */
-  mayHaveMoved(position: number, of = ''): boolean {
-    return this.has(position, of) && Date.now() - this.#at >= FRESH_MS
+  /** By the clock, as a device that sleeps hears nothing either. */
+  get isOld(): boolean {
+    return Date.now() - this.#heardAt >= FRESH_MS
+  }
+
+  /** What the server says is from here: nobody has gone on elsewhere, and the place on this device stands. */
+  isFromHere(position: number, of?: string): boolean {
+    return this.#places.some((place) => isNear(place, position) && (of ?? place.of) === place.of)
   }
 }

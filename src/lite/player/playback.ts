@@ -37,13 +37,11 @@ export class Playback {
   #timeline: Timeline
   #startTimer: Timer
   #session: Session | undefined
-  /** A paused film that goes on telling where it stands would take back what is watched elsewhere. */
   #told = new ToldPlace()
-  #toldPaused = false
   /** Until there is a stream, the video cannot hold this wish itself. */
   #startsPaused: boolean
-  /** It plays on as soon as the server has said from where, unless it is paused again. */
-  #isResuming = false
+  /** What is to happen once the server has said where the film stands. */
+  #waiting: (() => void)[] | undefined
   #hasStarted = false
   /** The present stream shows nothing yet. */
   #isLoading = true
@@ -94,9 +92,12 @@ export class Playback {
     if (action === 'stop') this.stop()
     else if (action === 'play' || action === 'pause') this.#setPaused(action === 'pause')
     else if (action === 'toggle') this.#setPaused(!this.#isPaused)
-    else if (action === 'seek' && position_s !== undefined) this.#seek(position_s)
-    else if (action === 'skip' && delta_s !== undefined) this.#seek(this.#timeline.target + delta_s)
-    else if (action === 'volume') this.#setVolume(volume, muted)
+    else if (action === 'seek' && position_s !== undefined) {
+      this.#told.chosen()
+      this.#seek(position_s)
+    } else if (action === 'skip' && delta_s !== undefined) {
+      this.#goOn(() => this.#seek(this.#timeline.target + delta_s))
+    } else if (action === 'volume') this.#setVolume(volume, muted)
   }
 
   /** What a key or a tap asks for. */
@@ -110,9 +111,7 @@ export class Playback {
   stop(position = this.#timeline.target): void {
     if (!this.#env.scope.live()) return
     this.#env.settle('failed')
-    // What never played must not move the place where the viewer left off.
-    const isNews = this.#hasStarted && !(this.#isPaused && this.#told.has(position))
-    const closed = this.#session?.close(isNews ? position : undefined)
+    const closed = this.#session?.close(this.#isNews(position, 'paused') ? position : undefined)
     this.#env.onStop(this.#hasStarted ? closed : undefined)
   }
 
@@ -180,24 +179,41 @@ export class Playback {
   #setPaused(paused: boolean): void {
     if (!this.#session) this.#startsPaused = paused
     else if (paused) {
-      this.#isResuming = false
-      this.#video.pause()
-    } else if (!this.#isResuming) void this.#playOn(this.#session)
+      const pause = () => this.#video.pause()
+      pause()
+      this.#waiting?.push(pause)
+    } else this.#goOn(() => this.#resume())
   }
 
-  /** Played on from here, a film that was paused for long would take back what was watched elsewhere. */
-  async #playOn(session: Session): Promise<void> {
-    const { position } = this.#timeline
-    if (this.#isPaused && this.#told.mayHaveMoved(position)) {
-      this.#isResuming = true
-      const place = await session.place()
-      if (!this.#isResuming || !this.#env.scope.live()) return
-      this.#isResuming = false
-      // Whoever has skipped meanwhile goes on from there.
-      if (place && !this.#told.has(place) && this.#timeline.target === position) this.#seek(place)
-    }
+  #resume(): void {
     // A new stream plays once it is there.
     if (this.#timeline.target === this.#timeline.position) void this.#play(() => this.#fail())
+  }
+
+  /**
+   * The door for all that goes on from where the film stands: after a long silence the server is asked first. Without a
+   * task, it just plays on.
+   */
+  #goOn(task?: () => void): void {
+    if (this.#waiting) {
+      if (task) this.#waiting.push(task)
+    } else if (!this.#session || !this.#told.isOld) task?.()
+    else void this.#ask(this.#session, task ? [task] : [])
+  }
+
+  async #ask(session: Session, tasks: (() => void)[]): Promise<void> {
+    this.#waiting = tasks
+    const place = await session.place()
+    if (!this.#env.scope.live()) return
+    this.#waiting = undefined
+    if (place !== undefined) {
+      const isOvertaken = !this.#told.isFromHere(place)
+      this.#told.known(place || this.#timeline.position)
+      if (isOvertaken && place > 0) this.#seek(place)
+      // Watched to its end elsewhere, it plays on only for a viewer.
+      else if (isOvertaken && tasks.length === 0) this.#video.pause()
+    }
+    for (const task of tasks) task()
   }
 
   #setVolume(volume = this.#video.volume, muted = this.#video.muted): void {
@@ -247,15 +263,21 @@ export class Playback {
     this.#lastTick = position
     if (this.#stalls >= STALLED_TICKS) this.#fail()
     else this.#report()
+    if (!this.#video.paused) this.#goOn()
+  }
+
+  /** What never played must not move the place where the viewer left off, nor what may be older than the server's. */
+  #isNews(position: number, state: string): boolean {
+    return this.#hasStarted && !this.#told.isOld && !this.#told.has(position, state)
   }
 
   #report(): void {
     const { position } = this.#timeline
     const { paused } = this.#video
-    if (this.#session && this.#hasStarted && !(paused && this.#told.has(position) && this.#toldPaused)) {
+    const state = paused ? 'paused' : 'playing'
+    if (this.#session && this.#isNews(position, state)) {
       const heard = this.#session.report(position, paused)
-      this.#toldPaused = paused
-      void this.#told.tell(heard, position)
+      void this.#told.tell(heard, position, state)
       void heard.then((isSaved) => {
         this.#isSaved = isSaved
         this.#showHint()

@@ -298,7 +298,7 @@ test.for<[does: string, minutes: number, watch: object | undefined, place: numbe
 
 test('a film that was paused for long minds what is pressed before the server says where it stands', async () => {
   const { pass, fire, player, state } = await playing(({ path }) =>
-    path === '/items/film' ? new Promise((resolve) => setTimeout(resolve, 1800, { watch: { position_s: 613 } })) : plan,
+    path === '/items/film' ? new Promise((resolve) => setTimeout(resolve, 1800, { watch: { position_s: 605 } })) : plan,
   )
   state.currentTime = 4
   press('Enter')
@@ -308,7 +308,21 @@ test('a film that was paused for long minds what is pressed before the server sa
   await pass(1000)
   press('Enter', 'ArrowRight')
   await pass(800)
-  expect(player.now()).toMatchObject({ state: 'playing', position_s: 610 })
+  expect(player.now()).toMatchObject({ state: 'playing', position_s: 615 })
+})
+
+test.for([
+  ['goes on where another device has come to', { position_s: 610 }, 'playing', 610],
+  ['just plays on if nobody has gone on elsewhere', { position_s: 600 }, 'playing', 604],
+  ['waits for a viewer when it was watched to its end elsewhere', { watched: true }, 'paused', 604],
+] as const)('a film that played when the TV fell asleep %s', async ([, watch, now, place]) => {
+  const { pass, player, state, told } = await playing(({ path }) => (path === '/items/film' ? { watch } : plan))
+  await pass()
+  state.currentTime = 8
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await pass(10_000)
+  expect(player.now()).toMatchObject({ state: now, position_s: place })
+  expect(told('progress')).toHaveLength(1)
 })
 
 test('progress that is not saved is told until it is again, and a frozen picture ends the playback', async () => {

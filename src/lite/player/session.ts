@@ -21,7 +21,7 @@ export interface Session {
   tracks: PlayedTracks
   /** Answers whether the server took it. */
   report(position_s: number, paused: boolean): Promise<boolean>
-  /** Where the server has the title now; absent when that is nowhere, or it does not say so soon. */
+  /** Where the server has the title now, 0 when it is watched; absent when it does not say so soon. */
   place(): Promise<number | undefined>
   /** Without a position, the server keeps the one it has. */
   close(position_s?: number): Promise<void>
@@ -72,7 +72,7 @@ export async function openSession(root: string, record: StartRecord): Promise<Se
         async () => (await callServer(root, 'GET /items/{item_id}', { path })).json(),
         PLACE_MS,
       ).catch(() => undefined)
-      return item?.watch?.watched ? undefined : item?.watch?.position_s
+      return item && (item.watch?.watched ? 0 : (item.watch?.position_s ?? 0))
     },
     async close(position_s) {
       await tryCall(root, 'POST /playback/{item_id}/stop', { path, body: { session_id, position_s } })

@@ -260,32 +260,23 @@ describe('reports', () => {
     expect([media.loads[1]?.startS, media.paused, show().status]).toEqual([100, true, 'paused'])
   })
 
-  test('a page that comes back at once first lets the server hear where it was put aside', async () => {
-    const { controller, media, starts, state } = await setUp([{}])
-    media.run(100)
-    const heard = deferred<boolean>()
-    state.heard = heard.promise
-    controller.suspend()
-    void controller.restore()
-    await pass(0)
-    expect(starts).toHaveLength(1)
-    heard.resolve(true)
-    await pass(0)
-    expect(starts.map(({ start_s }) => start_s)).toEqual([undefined, undefined])
-  })
-
   interface Break {
     minutes?: number
     heard?: boolean
     online?: boolean
+    /** Where the server has it then. */
+    at?: number
   }
-  test.each<[string, Break, number | undefined]>([
-    ['goes on where another device has come to', {}, 2700],
-    ['goes on at once after a short break', { minutes: 4 }, undefined],
-    ['keeps a place that the server has not heard of', { heard: false }, undefined],
-    ['plays what it has without a network', { online: false }, undefined],
-  ])('a title that was paused for long %s', async (_name, { minutes = 60, heard = true, online = true }, startS) => {
-    const { controller, media, state } = await setUp([{}, { start_s: 2700 }])
+  test.each<[string, Break, number | undefined, number]>([
+    ['goes on where another device has come to', {}, 2700, 2],
+    ['goes on at once after a short break', { minutes: 4 }, undefined, 1],
+    ['plays on without loading anew if nobody else has gone on', { at: 100 }, undefined, 2],
+    ['keeps a place that the server has not heard of', { heard: false, at: 60 }, undefined, 2],
+    ['stays where it is once it is watched', { at: 0 }, undefined, 2],
+    ['plays what it has without a network', { online: false }, undefined, 1],
+  ])('a title that was paused for long %s', async (_name, { minutes = 60, ...then }, startS, asked) => {
+    const { heard = true, online = true, at = 2700 } = then
+    const { controller, media, starts, state } = await setUp([{ start_s: 60 }, { start_s: at }])
     media.run(100)
     state.heard = heard
     controller.pause()
@@ -295,17 +286,40 @@ describe('reports', () => {
     media.calls.length = 0
     controller.play()
     await pass(0)
-    expect([media.loads[1]?.startS, media.calls]).toEqual([startS, ['play']])
+    expect([media.loads[1]?.startS, media.calls, starts.length]).toEqual([startS, ['play'], asked])
   })
 
-  test('a page that is put aside keeps a place that the server has not heard of', async () => {
-    const { controller, media, starts, state } = await setUp([{}])
+  test.each([
+    ['waits for a viewer once it is watched elsewhere', 0, undefined, true],
+    ['goes where the viewer has clicked meanwhile', 2700, 500, false],
+  ])('a title that played when the device fell asleep %s', async (_name, start_s, clicked, paused) => {
+    const { controller, media, sent } = await setUp([{ start_s: 60 }, { start_s }])
+    media.run(100)
+    await pass(10)
+    vi.setSystemTime(Date.now() + 3_600_000)
+    vi.advanceTimersByTime(1000)
+    if (clicked) controller.seek(clicked)
+    await pass(10)
+    expect([media.position, media.paused, sent.at(-1)?.[1].position_s]).toEqual([
+      clicked ?? 100,
+      paused,
+      clicked ?? 100,
+    ])
+    expect(media.loads).toHaveLength(1)
+  })
+
+  test('a page that is put aside keeps a place that the server has not heard of, and tells it then', async () => {
+    const { controller, media, sent, state } = await setUp([{ start_s: 60 }])
     media.run(100)
     state.heard = false
     controller.suspend()
+    sent.length = 0
     void controller.restore()
     await pass(0)
-    expect(starts[1]?.start_s).toBe(100)
+    expect([media.loads[1]?.startS, sent]).toEqual([
+      100,
+      [['progress', expect.objectContaining({ position_s: 100 }), undefined]],
+    ])
   })
 })
 
@@ -323,9 +337,9 @@ describe('renewal', () => {
   })
 
   test.each(['pause', 'play', 'seek'] as const)('a playing one at the next %s', async (command) => {
-    const { controller, media, starts } = await setUp([{ expires_in_s: 600 }])
+    const { controller, media, starts } = await setUp([{ expires_in_s: 500 }])
     media.run(100)
-    await pass(400)
+    await pass(250)
     expect(starts).toHaveLength(1)
     controller[command](200)
     await pass(0)
@@ -813,7 +827,7 @@ describe('a stream of one size', () => {
     await pass(32)
     expect(starts[1]?.rendition_height).toBe(2160)
     media.run()
-    await pass(300)
+    await pass(200)
     expect(starts).toHaveLength(2)
 
     controller.setVersion('b')

@@ -51,8 +51,6 @@ export class PlaybackController {
   /** The plan is to be renewed as soon as that interrupts nothing. */
   #stale = false
   #suspended = false
-  /** Settles when the server has heard where the page was put aside. */
-  #aside: Promise<void> | undefined
   #closed = false
   #error: PlaybackSnapshot['error']
 
@@ -126,8 +124,7 @@ export class PlaybackController {
     this.#tracks.languages = options.subtitleLangs ?? []
     this.#wantPlay = options.autoplay !== false
     this.#place.opened(options.startS)
-    this.#reports = new Reports(this.#env.api, itemId, this.#log)
-    this.#reports.setPrivate(options.private === true)
+    this.#reports = new Reports(this.#env.api, itemId, this.#log, options.private === true)
     // To open a title is not to watch it.
     if (options.startS !== undefined) this.#reports.place.known(options.startS)
 
@@ -175,23 +172,26 @@ export class PlaybackController {
     this.#wantPlay = false
     this.#media.pause()
     clearTimeout(this.#jumped)
-    this.#aside = this.#endSession()
+    void this.#endSession()
     this.#emit()
   }
 
-  /** Goes on where another device has come to, unless the server has yet to hear of this one. */
+  /** Goes on, paused, where another device has come to since. */
   async restore(): Promise<void> {
     if (!this.#suspended) return
     this.#suspended = false
-    await this.#aside
-    if (this.#suspended) return
-    if (this.#reports?.place.has(this.#place.now)) this.#place.leftToServer()
+    this.#place.leftToServer()
     await this.#replan('restore')
   }
 
   subscribe(listener: (snapshot: PlaybackSnapshot) => void): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)
+  }
+
+  /** Nothing was heard for long: only the server can say where to go on. */
+  get placeIsOld(): boolean {
+    return this.#reports?.place.isOld === true
   }
 
   snapshot(): PlaybackSnapshot {
@@ -231,19 +231,9 @@ export class PlaybackController {
       return
     }
     if (this.#mediaState === 'ended') this.seek(0)
-    else if (this.#mayHaveMoved()) {
-      this.#place.leftToServer()
-      this.#stale = true
-    }
     if (this.#stale) void this.#replan('renew')
-    else void this.#startMedia()
+    else if (this.#mayGoOn()) void this.#startMedia()
     this.#emit()
-  }
-
-  /** Played on from here, a title that was paused for long would take back what was watched elsewhere. */
-  #mayHaveMoved(): boolean {
-    const isPaused = this.#mediaState === 'paused' && !this.#place.switching && this.#env.connectivity.online()
-    return isPaused && this.#reports?.place.mayHaveMoved(this.#place.now) === true
   }
 
   pause(): void {
@@ -260,6 +250,16 @@ export class PlaybackController {
   }
 
   seek(seconds: number): void {
+    this.#reports?.place.chosen()
+    this.#goTo(seconds)
+  }
+
+  skip(delta: number): void {
+    if (this.#mayGoOn() && this.#place.startKnown) this.#goTo(this.#place.now + delta)
+    else this.#place.skipped(delta)
+  }
+
+  #goTo(seconds: number): void {
     const { switching } = this.#place
     const target = this.#place.sought(seconds, this.#duration(), switching || this.#stale)
     this.#stepper?.reset()
@@ -277,13 +277,10 @@ export class PlaybackController {
     this.#emit()
   }
 
-  skip(delta: number): void {
-    if (this.#place.startKnown) this.seek(this.#place.now + delta)
-    else this.#place.skipped(delta)
-  }
-
   setPrivate(value: boolean): void {
-    if (this.#reports?.setPrivate(value)) this.#report()
+    if (!this.#reports || value === this.#reports.private) return
+    this.#reports.private = value
+    if (this.#mayGoOn()) this.#report()
   }
 
   setQuality(choice: Quality): void {
@@ -346,11 +343,24 @@ export class PlaybackController {
 
   // Plans
 
+  /**
+   * The door for all that goes on from where the film stands: after a long silence the server is asked first, and what
+   * was wanted follows its answer.
+   */
+  #mayGoOn(reason: 'place' | 'silence' = 'place'): boolean {
+    // Without a network there is nobody to ask, and what is there may be seen.
+    if (!this.placeIsOld || !this.#env.connectivity.online()) return true
+    if (!this.#place.switching) void this.#replan(reason)
+    return false
+  }
+
   /** With a `step`, the height of an automatic change: the old plan plays on if the server refuses. */
   async #replan(reason: string, step?: number): Promise<void> {
     if (this.#closed) return
     const old = this.#plan
+    const mayStay = (reason === 'place' || reason === 'silence') && this.#loaded && !this.#stale
     const generation = ++this.#generation
+    if (old && this.placeIsOld) this.#place.leftToServer()
     const from = this.#place.planAsked()
     const { startKnown } = this.#place
     this.#stale = false
@@ -386,15 +396,37 @@ export class PlaybackController {
       this.#reports?.discard(plan)
       return
     }
+    const isOvertaken = !this.#place.startKnown && !this.#reports?.place.isFromHere(plan.start_s)
+    // What is watched to its end has no place at the server: it stays where it is, and plays on only for a viewer.
+    const isElsewhere = isOvertaken && plan.start_s > 0
+    if (reason === 'silence' && isOvertaken && !isElsewhere) this.pause()
     if (!startKnown) this.#reports?.place.known(plan.start_s || from)
-    const startS = this.#place.planArrived(plan.start_s, this.#duration(plan), otherVersion)
-    await this.#apply(plan, startS, step)
+    if (mayStay && !isElsewhere) this.#stay(plan)
+    else {
+      const startS = this.#place.planArrived(plan.start_s, this.#duration(plan), otherVersion || isElsewhere)
+      await this.#apply(plan, startS, step)
+    }
+    // Before the server had answered, nothing could be told.
+    if (old && !startKnown) this.#report()
+  }
+
+  /** Nobody has watched on elsewhere: the film plays on without loading anew. */
+  #stay(plan: PlaybackPlan): void {
+    // A stored copy keeps its session.
+    if (plan.session_id !== this.#plan?.session_id) this.#reports?.discard(plan)
+    this.#oldGoesOn()
+    if (this.#wantPlay) void this.#startMedia()
+    this.#emit()
+  }
+
+  #oldGoesOn(): void {
+    const target = this.#place.oldGoesOn(this.#duration())
+    if (this.#loaded && target !== undefined) this.#media.seek(target)
   }
 
   #startFailed(error: unknown, optional: boolean): void {
     const playing = this.#loaded ? this.#plan?.rendition : undefined
-    const target = this.#place.planFailed()
-    if (this.#loaded && target !== undefined) this.#media.seek(target)
+    this.#oldGoesOn()
     if (optional && playing) this.#stepper?.switched(playing, performance.now())
     else this.#recovery.startFailed(error)
     this.#emit()
@@ -615,6 +647,8 @@ export class PlaybackController {
 
   #tick(): void {
     if (!this.#plan || this.#place.switching || this.#error) return
+    const { failing } = this.#recovery
+    if (this.#wantPlay && this.#mediaState !== 'ended' && !failing && !this.#mayGoOn('silence')) return
     this.#recovery.watch(this.#wantPlay && this.#mediaState === 'buffering' && this.#loaded)
     this.#crossHole()
     this.#stepRendition()

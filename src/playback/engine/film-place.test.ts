@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { FilmPlace } from './film-place.ts'
 
-type PlanHappening = 'planAsked' | 'planArrived' | 'planFailed'
+type PlanHappening = 'planAsked' | 'planArrived' | 'oldGoesOn'
 type MediaHappening = 'hold' | 'jumped' | 'mediaCame' | 'mediaRestarted' | 'mediaFound'
-type Happening = 'sought' | 'leftToServer' | PlanHappening | MediaHappening
+type Happening = 'sought' | 'skipped' | 'leftToServer' | PlanHappening | MediaHappening
 /** A number is where the media has got to by itself. */
 type Step = number | { [Name in Happening]: [Name, ...Parameters<FilmPlace[Name]>] }[Happening]
 
@@ -56,26 +56,26 @@ test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
     200,
     200,
   ],
-  ['no plan comes', [['planAsked'], 104, ['planFailed']], undefined, 104],
-  ['no plan comes after a seek', [['planAsked'], ['sought', 50, 3600, true], 104, ['planFailed']], 50, 104],
+  ['no plan comes', [['planAsked'], 104, ['oldGoesOn', 3600]], undefined, 104],
+  ['no plan comes after a seek', [['planAsked'], ['sought', 50, 3600, true], 104, ['oldGoesOn', 3600]], 50, 104],
   [
     'no plan comes while the media is still on its way to its place',
-    [['hold'], ['mediaRestarted'], 0, ['planAsked'], ['planFailed']],
+    [['hold'], ['mediaRestarted'], 0, ['planAsked'], ['oldGoesOn', 3600]],
     100,
     100,
   ],
   ['it jumps over a hole, and hardly moves there', [['jumped', 110], 110.05], false, 110.05],
   [
-    'the server says where it stands now',
-    [['leftToServer'], ['planAsked'], ['planArrived', 3000, 3600, false]],
-    3000,
-    3000,
+    'the server says where it stands now, from where a skip counts',
+    [['leftToServer'], ['planAsked'], ['skipped', -10], ['planArrived', 3000, 3600, true]],
+    2990,
+    2990,
   ],
   [
-    'the server has no place for what is watched',
-    [['leftToServer'], ['planAsked'], ['planArrived', 0, 3600, false]],
-    100,
-    100,
+    'nobody has watched on elsewhere, and a skip counts from where it has got to meanwhile',
+    [['leftToServer'], ['planAsked'], 104, ['skipped', -10], ['oldGoesOn', 3600]],
+    94,
+    104,
   ],
   ['a seek first needs a new plan', [['sought', 50, 3600, true], ['planAsked'], 104], true, 50],
 ])('%s', (_what, steps, answer, now) => {
@@ -95,6 +95,6 @@ test.each([
   place.opened(startS)
   place.planAsked()
   place.skipped(skip)
-  expect([place.startKnown, place.planArrived(2400, 3600, false)]).toEqual([startS !== undefined, start])
+  expect([place.startKnown, place.planArrived(2400, 3600, startS === undefined)]).toEqual([startS !== undefined, start])
   expect(place.startKnown).toBe(true)
 })

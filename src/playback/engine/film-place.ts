@@ -45,10 +45,10 @@ export class FilmPlace {
     this.#skipped = startS === undefined ? 0 : undefined
   }
 
-  /** The server has heard where it stands, and says where another device has come to since. */
+  /** Another device may have gone on since: only the server can say where it stands. */
   leftToServer(): void {
     this.hold()
-    this.#skipped = 0
+    this.#skipped ??= 0
   }
 
   /** Only while the start is unknown; later, a skip is a seek from `now`. */
@@ -81,14 +81,12 @@ export class FilmPlace {
     return this.#asked
   }
 
-  /** Answers where its media is to start. With `elsewhere`, the scene has another place in it than in the old one. */
+  /** Answers where its media is to start. With `elsewhere`, it goes on from another place than that of the old one. */
   planArrived(startS: number, duration: number, elsewhere: boolean): number {
-    // A title that is watched has no place at the server, and stays where it is.
-    if (this.#skipped !== undefined) this.#kept = within((startS || this.#kept) + this.#skipped, duration)
-    else if (this.#kept === this.#asked) {
+    if (this.#kept === this.#asked) {
       // The old media has played on meanwhile.
       const reached = this.#found && !this.#seekOwed ? Math.max(this.#kept, this.#media.position) : this.#kept
-      this.#kept = elsewhere ? startS : within(reached, duration)
+      this.#kept = within((elsewhere ? startS : reached) + (this.#skipped ?? 0), duration)
     }
     this.#skipped = undefined
     this.#found = false
@@ -97,10 +95,17 @@ export class FilmPlace {
   }
 
   /** The old media goes on. Answers where to send it, if it is not there. */
-  planFailed(): number | undefined {
-    const away = !this.#found || this.#seekOwed
-    this.#switching = this.#seekOwed = false
-    return away ? this.#kept : undefined
+  oldGoesOn(duration: number): number | undefined {
+    this.#switching = false
+    const { now } = this
+    const isAway = !this.#found || this.#seekOwed || !!this.#skipped
+    // As long as nothing has been there, only the server can say from where to count.
+    if (this.#found) {
+      if (this.#skipped) this.#kept = within(now + this.#skipped, duration)
+      this.#skipped = undefined
+    }
+    this.#seekOwed = false
+    return isAway ? this.#kept : undefined
   }
 
   /** Media is there for the plan, or cannot be. Answers where to send it, if the viewer has gone on meanwhile. */

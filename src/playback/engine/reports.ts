@@ -9,60 +9,68 @@ export interface Progress {
   paused: boolean
 }
 
-/** Tells the server how far an item was played, and when its sessions end. */
+/** Alone tells the server how far an item was played, and when its sessions end. */
 export class Reports {
   /** Where the server has the title. */
-  readonly place = new ToldPlace()
+  readonly place: ToldPlace
   #api: PlaybackApi
   #itemId: string
   #log: Log
-  #private = false
   #last = ''
   #stopped = new Set<string>()
 
-  constructor(api: PlaybackApi, itemId: string, log: Log) {
+  /** Friends do not see what is watched. */
+  private: boolean
+
+  constructor(api: PlaybackApi, itemId: string, log: Log, hidden: boolean) {
     this.#api = api
     this.#itemId = itemId
     this.#log = log
+    this.private = hidden
+    this.place = new ToldPlace(this.#state(true))
   }
 
-  /** True when it changed: the next report then goes out whatever it says. */
-  setPrivate(value: boolean): boolean {
-    const changed = value !== this.#private
-    this.#private = value
-    if (changed) this.#last = ''
-    return changed
-  }
-
-  /** A report that says nothing new is not sent. */
+  /** A report that says nothing new is not sent, nor one that may be older than what the server has. */
   progress(plan: PlaybackPlan, progress: Progress): void {
-    const key = `${plan.session_id} ${progress.position.toFixed(1)} ${progress.paused}`
-    if (key === this.#last) return
+    const { position, paused } = progress
+    const state = this.#state(paused)
+    const key = `${plan.session_id} ${position.toFixed(1)} ${state}`
+    if (key === this.#last || !this.#isNews(position, state)) return
     this.#last = key
     const heard = this.#api.progress(this.#itemId, this.#body(plan, progress))
-    void this.place.tell(heard, progress.position)
+    void this.place.tell(heard, position, state)
     heard.catch((error) => this.#log('progress-failed', { message: String(error) }))
   }
 
   /** The last word about a session; both requests outlive the page. */
-  async end(plan: PlaybackPlan, progress: Omit<Progress, 'paused'>): Promise<void> {
+  async end(plan: PlaybackPlan, { position, duration }: Omit<Progress, 'paused'>): Promise<void> {
     const session_id = plan.session_id
     if (this.#stopped.has(session_id)) return
     this.#stopped.add(session_id)
-    if (this.place.has(progress.position)) {
+    const state = this.#state(true)
+    if (!this.#isNews(position, state)) {
       await this.#api.stop(this.#itemId, { session_id }, true).catch(() => {})
       return
     }
-    const body = this.#body(plan, { ...progress, paused: true })
+    const body = this.#body(plan, { position, duration, paused: true })
     await Promise.allSettled([
-      this.place.tell(this.#api.progress(this.#itemId, body, true), progress.position),
-      this.#api.stop(this.#itemId, { session_id, position_s: body.position_s, at: body.at }, true),
+      this.place.tell(this.#api.progress(this.#itemId, body, true), position, state),
+      this.#api.stop(this.#itemId, { session_id, position_s: position, at: body.at }, true),
     ])
   }
 
   /** A session that never played, or whose viewer the server no longer takes reports for. */
   discard({ session_id }: PlaybackPlan): void {
     this.#api.stop(this.#itemId, { session_id }).catch(() => {})
+  }
+
+  #isNews(position: number, state: string): boolean {
+    return !this.place.isOld && !this.place.has(position, state)
+  }
+
+  /** What is told besides the place, and is news as well. */
+  #state(paused: boolean): string {
+    return `${paused ? 'paused' : 'playing'}${this.private ? ' privately' : ''}`
   }
 
   #body(plan: PlaybackPlan, { position, duration, paused }: Progress): PlaybackProgress {
@@ -72,7 +80,7 @@ export class Reports {
       duration_s: duration,
       paused,
       at: new Date().toISOString(),
-      private: this.#private || undefined,
+      private: this.private || undefined,
     }
   }
 }

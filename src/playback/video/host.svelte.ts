@@ -107,6 +107,11 @@ class VideoHost {
     return this.#player?.controller
   }
 
+  /** Where it is opened again after it was closed. */
+  get #returnS(): number | undefined {
+    return this.controller?.placeIsOld ? undefined : this.position
+  }
+
   /** Made once, and never moved to another place of the page: that would interrupt it. */
   element(): HTMLVideoElement {
     if (!this.#picture) {
@@ -178,11 +183,12 @@ class VideoHost {
 
   /** The same for somebody who may want it back: answers how it is opened there again. */
   async leave(): Promise<() => void> {
-    const { itemId, position, private: hidden } = this
+    const { itemId, private: hidden } = this
+    const startS = this.#returnS
     if (!itemId) return () => {}
     await this.close()
     return () => {
-      if (!this.itemId) this.open(itemId, position, { private: hidden, autoplay: false })
+      if (!this.itemId) this.open(itemId, startS, { private: hidden, autoplay: false })
     }
   }
 
@@ -322,7 +328,8 @@ class VideoHost {
 
   /** Keeps what plays for the page after a reload, and ends it here. */
   saveForReload(): void {
-    const { itemId, placement, position, private: hidden } = this
+    const { itemId, placement, private: hidden } = this
+    const position = this.#returnS
     if (!itemId || this.#endForReload()) return
     // The address can tell the place, but not that it was private.
     if (placement === 'full' && !hidden && position !== undefined)
@@ -338,9 +345,9 @@ class VideoHost {
   }
 
   #forReload(): VideoPlayback {
-    const { itemId, placement, position, private: hidden } = this
+    const { itemId, placement, private: hidden } = this
     const kind = placement === 'mini' ? 'mini' : 'video'
-    return { kind, itemId, position, private: hidden, playing: this.#wantsPlay }
+    return { kind, itemId, position: this.#returnS, private: hidden, playing: this.#wantsPlay }
   }
 
   /** Keeps the page's title, the system's media controls and the name of the picture in step. */

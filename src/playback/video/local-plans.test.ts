@@ -38,7 +38,11 @@ function setUp(download?: Partial<DownloadRecord>, failure?: Error) {
     played: (_item: string, position: number) => void log.push(`played ${position}`),
     waiting: 0,
     sync: async () => {},
-    queue: (operation: WatchOperation, profileId: string) => void log.push({ ...operation, profileId }),
+    stores: true,
+    async queue(operation: WatchOperation, profileId: string) {
+      log.push({ ...operation, profileId })
+      return this.stores
+    },
   }
   const api = localPlanApi(remote, async () => downloads, viewer)
   return { api, log, viewer, found, copy, downloads, remote }
@@ -70,6 +74,17 @@ test('a stored copy plays from where it was left, and only its own addresses lea
   expect([api.local, api.owns('shell://film')]).toEqual([false, false])
 })
 
+test('a copy that plays goes on while it is asked where the film stands', async () => {
+  const { api, log, found, copy } = setUp({ positionS: 40 })
+  const { session_id } = await api.start('film', { device })
+  const release = () => void log.push('release the second')
+  found.copy = Promise.resolve(
+    copy && { ...copy, url: 'blob:2', download: { ...copy.download, positionS: 90 }, release },
+  )
+  expect(await api.start('film', { device })).toMatchObject({ session_id, url: 'shell://film', start_s: 90 })
+  expect(log).toEqual(['release the second'])
+})
+
 test('a watched copy starts over and without subtitles, unless a place and some of these are asked for', async () => {
   const subtitles = [3, 4].map((index) => ({ index, codec: '', format: 'vtt', forced: false, default: true, text: '' }))
   const { api } = setUp({ positionS: 95, watched: true, subtitles })
@@ -83,15 +98,17 @@ test.each([
   ['a proxy answers for it', refused(502, 'unexpected_response')],
   ['it is being updated', refused(503, 'updating')],
 ])('what the server did not hear as %s is kept, but never what was watched privately', async (_, failure) => {
-  const { api, log } = setUp(undefined, failure)
+  const { api, log, downloads } = setUp(undefined, failure)
   await api.start('film', { device })
-  expect(await api.progress('film', report('streamed'))).toBe(false)
+  expect(await api.progress('film', report('streamed'))).toBe(true)
   expect(await api.progress('film', report('streamed', { private: true }))).toBe(false)
   expect(log).toEqual(['server progress', expect.objectContaining({ sessionId: 'streamed' }), 'server progress'])
+  downloads.stores = false
+  expect(await api.progress('film', report('streamed'))).toBe(false)
 
   const stored = setUp({})
   const { session_id } = await stored.api.start('film', { device })
-  await stored.api.progress('film', report(session_id, { private: true }))
+  expect(await stored.api.progress('film', report(session_id, { private: true }))).not.toBe(false)
   expect(stored.log).toEqual(['played 50'])
 })
 
@@ -111,7 +128,7 @@ test('what was watched is told in the name of who watched it', async () => {
   // Another tab may have chosen another profile: the server would take the report for theirs.
   log.length = 0
   viewer.isDoubted = true
-  expect(await api.progress('film', report('streamed'))).toBe(false)
+  await api.progress('film', report('streamed'))
   await api.stop('film', { session_id: 'streamed', position_s: 50, at })
   expect(log).toEqual([expect.objectContaining({ profileId: 'kid' }), { session_id: 'streamed' }])
 })

@@ -19,7 +19,8 @@ export interface Downloads {
   readonly waiting: number
   /** Tells it now; settles also when it does not hear. */
   sync(): Promise<void>
-  queue(operation: WatchOperation, profileId: string): void
+  /** Answers whether it is kept until the server can hear it. */
+  queue(operation: WatchOperation, profileId: string): Promise<boolean>
 }
 
 export interface LocalPlanApi extends PlaybackApi {
@@ -41,14 +42,14 @@ const subtitleTracks = ({ download, subtitleUrls }: LocalPlayback, chosen: numbe
 const resumePoint = ({ watched, positionS = 0 }: DownloadRecord) => (watched ? 0 : positionS)
 
 function planOf(
-  itemId: string,
+  session_id: string,
   copy: LocalPlayback,
   { start_s, subtitle_indexes }: PlaybackStartRequest,
 ): PlaybackPlan {
   const { download, url } = copy
   return {
-    item_id: itemId,
-    session_id: `local-${randomId()}`,
+    item_id: download.itemId,
+    session_id,
     mode: 'direct',
     reason: { message_key: 'player.reason.downloaded' },
     causes: [],
@@ -95,12 +96,14 @@ export function localPlanApi(
   }
 
   /** The server hears of it later. It could not be told that this was private, so then it does not hear at all. */
-  async function keep(itemId: string, report: PlaybackProgress, profile: string) {
-    const { session_id, position_s, duration_s, at } = report
-    if (report.private) return
-    const durationS = duration_s || undefined
+  async function keep(itemId: string, report: PlaybackProgress, profile: string): Promise<boolean> {
+    const { session_id: sessionId, position_s: positionS, duration_s, at } = report
+    if (report.private) return false
     const manager = await downloads()
-    manager.queue({ kind: 'progress', itemId, sessionId: session_id, positionS: position_s, durationS, at }, profile)
+    return manager.queue(
+      { kind: 'progress', itemId, sessionId, positionS, durationS: duration_s || undefined, at },
+      profile,
+    )
   }
 
   /** Another tab may have chosen another profile, and the server would take a report for theirs. */
@@ -108,31 +111,35 @@ export function localPlanApi(
 
   return {
     async start(itemId, request) {
-      release()
       const copy = await findCopy(itemId)
+      if (copy && used && request.start_s === undefined) {
+        // Only asked where the film stands, the copy that plays may go on.
+        copy.release()
+        return planOf(used.session, { ...used.copy, download: copy.download }, request)
+      }
+      release()
       if (!copy) {
         if (request.start_s === undefined) await tellWaiting().catch(() => {})
         return remote.start(itemId, request)
       }
-      const plan = planOf(itemId, copy, request)
-      release()
-      used = { copy, session: plan.session_id }
-      return plan
+      used = { copy, session: `local-${randomId()}` }
+      return planOf(used.session, copy, request)
     },
     async progress(itemId, body, keepalive) {
       const { profile } = viewer
       if (used?.session === body.session_id) {
         const manager = await downloads()
         manager.played(itemId, body.position_s, body.duration_s)
-        return keep(itemId, body, profile)
+        // The copy says where the film stands, whether the server hears of it or not.
+        await keep(itemId, body, profile)
+        return
       }
       try {
         if (!isMistakable()) return await remote.progress(itemId, body, keepalive)
       } catch (error) {
         if (!hasNoAnswer(error)) throw error
       }
-      await keep(itemId, body, profile)
-      return false
+      return keep(itemId, body, profile)
     },
     async stop(itemId, body, keepalive) {
       if (used?.session === body.session_id) release()

@@ -10,11 +10,15 @@ let heard = 0
 let media = new FakeMedia()
 /** A phone starts nothing without a touch. */
 let refusesToPlay = false
+let isOnline = true
+/** Reports get no answer, and nothing keeps them. */
+let isSilent = false
 
 function createVideoPlayer() {
   media = new FakeMedia()
   if (refusesToPlay) media.playFailure = new DOMException('', 'NotAllowedError')
   const tell = async (_item: string, { position_s = heard }) => {
+    if (isSilent) throw new Error('no answer')
     heard = position_s
   }
   const controller = new PlaybackController({
@@ -24,7 +28,7 @@ function createVideoPlayer() {
       stop: tell,
     },
     media,
-    connectivity: { online: () => true, subscribe: () => () => {} },
+    connectivity: { online: () => isOnline, subscribe: () => () => {} },
     caps: async () => ({ video_codecs: [], audio_codecs: [], containers: [] }),
     mediaUrl: (address) => address,
     probeStatus: async () => 206,
@@ -38,7 +42,8 @@ vi.mock('./player.ts', () => ({ createVideoPlayer: () => createVideoPlayer() }))
 beforeEach(() => {
   vi.useFakeTimers()
   answerApi({ 'GET /items/film': { id: 'film', kind: 'film', name: 'Lighthouse' } })
-  refusesToPlay = false
+  refusesToPlay = isSilent = false
+  isOnline = true
   heard = 600
   host.place('mini')
 })
@@ -59,6 +64,14 @@ async function watchTo(seconds: number) {
   await open()
   media.run(600)
   media.moveTo(seconds)
+}
+
+/** The device sleeps: its clock goes on, but nothing else does. */
+const sleep = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
+
+async function pause(seconds = 700) {
+  await watchTo(seconds)
+  host.controller?.pause()
 }
 
 const page = (type: string, persisted: boolean) => dispatchEvent(new PageTransitionEvent(type, { persisted }))
@@ -85,7 +98,7 @@ test.each<[what: string, before: () => unknown, after: () => unknown, alone: num
     [600, 600],
     [600, 3000],
   ],
-  ['paused', () => watchTo(700).then(() => host.controller?.pause()), () => {}, [700, 700], [700, 3000]],
+  ['paused', pause, () => {}, [700, 700], [700, 3000]],
   [
     'put aside and brought back',
     () => watchTo(700).then(() => page('pagehide', true)),
@@ -106,6 +119,106 @@ test.each<[what: string, before: () => unknown, after: () => unknown, alone: num
   ],
   ['reloaded', () => watchTo(700).then(() => page('pagehide', false)), restore, [700, 700], [700, 3000]],
   ['dropped and opened later', () => watchTo(700).then(drop), () => pass(300).then(restore), [700, 700], [3000, 3000]],
+  ['playing on a device that falls asleep', () => watchTo(700), () => sleep(60), [700, 600], [700, 3000]],
+  [
+    'playing on a device that has slept',
+    () => watchTo(700),
+    async () => {
+      sleep(60)
+      await pass(1)
+    },
+    [700, 700],
+    [3000, 3000],
+  ],
+  [
+    'playing when the network goes for an hour',
+    async () => {
+      await watchTo(700)
+      isOnline = false
+      isSilent = true
+      await pass(10)
+    },
+    async () => {
+      sleep(60)
+      await pass(10)
+      isOnline = true
+      isSilent = false
+      await pass(1)
+    },
+    [700, 700],
+    [3000, 3000],
+  ],
+  [
+    'paused while the server is silent, and played on much later',
+    async () => {
+      isSilent = true
+      await pause()
+    },
+    () => {
+      isSilent = false
+      sleep(60)
+      host.controller?.play()
+    },
+    [700, 700],
+    [3000, 3000],
+  ],
+  [
+    'paused while the server is silent, and closed much later',
+    async () => {
+      isSilent = true
+      await pause()
+    },
+    () => {
+      isSilent = false
+      sleep(60)
+    },
+    [700, 600],
+    [700, 3000],
+  ],
+  [
+    'wound back after a long pause',
+    pause,
+    () => {
+      sleep(60)
+      host.controller?.skip(-10)
+      host.controller?.play()
+    },
+    [690, 690],
+    [2990, 2990],
+  ],
+  [
+    'made private after a long pause',
+    pause,
+    () => {
+      sleep(60)
+      host.setPrivate(true)
+    },
+    [700, 700],
+    [3000, 3000],
+  ],
+  [
+    'reloaded while it is paused, and then hidden by another screen',
+    pause,
+    async () => {
+      page('pagehide', false)
+      await restore()
+      await pass(0)
+      host.hide()
+    },
+    [700, 700],
+    [700, 3000],
+  ],
+  [
+    'reloaded after a long pause',
+    pause,
+    () => {
+      sleep(60)
+      page('pagehide', false)
+      return restore()
+    },
+    [700, 700],
+    [3000, 3000],
+  ],
   [
     'opened and then moved',
     open,

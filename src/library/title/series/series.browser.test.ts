@@ -250,7 +250,7 @@ describe('a watched mark', () => {
         },
       },
     })
-    const queue = vi.spyOn(offline, 'queue').mockReturnValue()
+    const queue = vi.spyOn(offline, 'queue').mockResolvedValue(true)
     const { getByRole } = await open()
     vi.spyOn(offline, 'supported', 'get').mockReturnValue(able.supported)
     vi.spyOn(offline, 'status', 'get').mockReturnValue(able.status)
