@@ -43,8 +43,8 @@ export class ToldPlace {
     this.#heardAt = Date.now()
   }
 
-  /** Somebody has just said where to go on: that is newer than whatever the server has. */
-  chosen(): void {
+  /** It stands where this device has it: somebody has just said where to go on, or the server has nothing newer. */
+  confirmed(): void {
     this.#heardAt = Date.now()
   }
 

@@ -93,7 +93,7 @@ export class Playback {
     else if (action === 'play' || action === 'pause') this.#setPaused(action === 'pause')
     else if (action === 'toggle') this.#setPaused(!this.#isPaused)
     else if (action === 'seek' && position_s !== undefined) {
-      this.#told.chosen()
+      this.#told.confirmed()
       this.#seek(position_s)
     } else if (action === 'skip' && delta_s !== undefined) {
       this.#goOn(() => this.#seek(this.#timeline.target + delta_s))

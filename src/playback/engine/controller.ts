@@ -250,7 +250,7 @@ export class PlaybackController {
   }
 
   seek(seconds: number): void {
-    this.#reports?.place.chosen()
+    this.#reports?.place.confirmed()
     this.#goTo(seconds)
   }
 

@@ -10,6 +10,7 @@ import type { MediaControls } from './controls.ts'
 import type { Follower } from './follow.ts'
 import { neighbour } from './order.ts'
 import type { Preload } from './preload.ts'
+import type { Reports } from './reports.ts'
 import type { Slots } from './slots.ts'
 
 const EVERY_MS = 30_000
@@ -20,6 +21,7 @@ export interface AdoptionParts {
   slots: Slots
   preload: Preload
   controls: MediaControls
+  reports: Reports
   follower: Follower
   changes: QueueChanges
 }
@@ -102,7 +104,7 @@ export class Adoption {
 
   /** The entries get the server's ids; what plays and what is loaded ahead stay as they are. */
   async #goOnWith(answer: MusicQueue, tracks: QueueEntry[]): Promise<void> {
-    const { state, queue, slots, preload, controls, follower } = this.#parts
+    const { state, queue, slots, preload, controls, reports, follower } = this.#parts
     const { current: before, position, duration, playing } = state
     const counterpart = answer.entries[tracks.findIndex(({ id }) => id === before?.id)]
     this.#handed.leave()
@@ -117,7 +119,8 @@ export class Adoption {
     const following = neighbour(state, 1, true)
     if (following && following.item.id === slots.next.itemId) slots.next.entryId = following.id
     setMusicFlag(state.bar)
-    await queue.write({ current_id: counterpart.id, position_s: position, ...(playing && { playing }) })
+    reports.standsAt(answer)
+    await reports.send(playing)
     preload.soon()
   }
 }

@@ -107,6 +107,84 @@ test('music that has come back paused leaves the queue where another device has 
   expect(server.queue.current_id).toBe(idOf('b'))
 })
 
+/** Another device has come to track b; this page may not have heard of it. */
+function overtake(server: ReturnType<typeof queueServer>) {
+  Object.assign(server.queue, { current_id: idOf('b'), position_s: 12, resume_here: true })
+  return server.answer().version
+}
+
+/** An hour later, without a word in between. */
+function sleep() {
+  const now = Date.now() + 3_600_000
+  vi.spyOn(Date, 'now').mockReturnValue(now)
+}
+
+test.each<[what: string, act: () => unknown]>([
+  ['a film is opened', () => engine.pause()],
+  ['its bar is closed', () => engine.dismiss()],
+  ['it moves to another device', () => engine.stop()],
+  ['the page goes', () => dispatchEvent(new PageTransitionEvent('pagehide'))],
+])('music that was paused long ago leaves the queue where another device has come to when %s', async (_, act) => {
+  let lost = false
+  const server = await playAlbum(['a', 'b'], {
+    before: ({ call }) => {
+      if (lost && call === 'PATCH /music/queue') throw new Error('no answer')
+    },
+  })
+  // Even what nobody has heard is old by now.
+  lost = true
+  engine.seek(20)
+  engine.pause()
+  await queue.write({ repeat: 'off' })
+  lost = false
+  sleep()
+  overtake(server)
+  await act()
+  await queue.write({ repeat: 'off' })
+  expect([server.queue.current_id, server.queue.position_s]).toEqual([idOf('b'), 12])
+})
+
+test.each<[what: string, before: () => unknown, act: () => unknown]>([
+  ['paused long ago goes on', () => engine.pause(), () => engine.resume()],
+  ['playing when the device fell asleep goes on', () => {}, () => {}],
+])('music that was %s where another device has come to', async (_, before, act) => {
+  const server = await playAlbum(['a', 'b'])
+  before()
+  await queue.write({ repeat: 'off' })
+  sleep()
+  overtake(server)
+  await act()
+  await vi.waitFor(() => expect([playing(), musicState.playing, musicState.buffering]).toEqual(['b', true, false]))
+  expect(musicState.position).toBeGreaterThanOrEqual(12)
+})
+
+test('music that was paused long ago just plays on if nobody has gone on elsewhere', async () => {
+  const server = await playAlbum(['a', 'b'])
+  engine.pause()
+  await queue.write({ repeat: 'off' })
+  sleep()
+  await engine.resume()
+  expect([playing(), musicState.playing, server.calls('a/start').length]).toEqual(['a', true, 1])
+})
+
+test('music that stands still shows where another device has come to, without asking to play it', async () => {
+  const server = await playAlbum(['a', 'b'])
+  engine.pause()
+  await queue.write({ repeat: 'off' })
+  const asked = server.calls('/start').length
+  watch.changed(overtake(server))
+  await vi.waitFor(() => expect([playing(), musicState.position, musicState.bar]).toEqual(['b', 12, true]))
+  expect([musicState.playing, server.calls('/start').length]).toEqual([false, asked])
+
+  sleep()
+  server.queue.position_s = 20
+  await engine.resume()
+  const told = () => server.calls('PATCH /music/queue').at(-1)?.body
+  await vi.waitFor(() =>
+    expect(told()).toEqual({ current_id: idOf('b'), position_s: expect.closeTo(20, 0), playing: true }),
+  )
+})
+
 test('a page that goes says where its music was paused when the queue has not heard of it', async () => {
   let lost = false
   const server = await playAlbum(['a'], {

@@ -43,7 +43,7 @@ export interface MusicEnv {
  * - `commands.ts` tells which command is the latest, so that older work gives way;
  * - `plans.ts` asks the server how to play a track, `unlock.ts` the browser whether it may sound;
  * - `slots.ts` has the two elements: one plays, one holds the next track (`slot.ts`);
- * - `reports.ts` tells the server where the music is;
+ * - `reports.ts` tells the server where the music is, and after a long silence asks it first;
  * - `preload.ts` gets the next track ready, `stalls.ts` lowers the bit rate of the current one;
  * - `controls.ts` has the operating system's media controls;
  * - `player.ts` plays one entry after another, `recovery.ts` decides what follows when one does not play;
@@ -70,7 +70,7 @@ export class MusicEngine {
     const plans = new Plans(api, env.quietApi)
     const lock = new SoundLock()
     const slots = new Slots(state, { plans, lock })
-    const reports = new Reports({ state, queue, slots, api })
+    const reports = new Reports({ state, queue, slots, api, catchUp: () => follower.catchUp() })
     const preload = new Preload({ state, slots, plans })
     const stalls = new Stalls({ state, slots, plans, commands })
     const controls = new MediaControls(state, {
@@ -80,7 +80,7 @@ export class MusicEngine {
       next: () => this.next(),
       stop: () => this.pause(),
       seekTo: (seconds) => this.seek(seconds),
-      seekBy: (seconds) => this.seek(slots.current.position + seconds),
+      seekBy: (seconds) => void reports.goOn(() => this.seek(slots.current.position + seconds)),
     })
     const player = new Player({
       state,
@@ -94,9 +94,9 @@ export class MusicEngine {
       stalls,
       controls,
     })
-    const follower = new Follower({ state, queue, player, preload, reports })
+    const follower: Follower = new Follower({ state, queue, player, preload, reports, controls })
     const changes = new QueueChanges({ state, queue, player, follower })
-    const local = new LocalQueue({ state, queue, slots, preload, controls, player, follower, changes })
+    const local = new LocalQueue({ state, queue, slots, preload, controls, player, reports, follower, changes })
 
     this.#env = env
     this.#slots = slots
@@ -141,22 +141,27 @@ export class MusicEngine {
   async jumpTo(entryId: string): Promise<void> {
     const entry = this.#env.state.entries.find(({ id }) => id === entryId)
     if (!entry) return
+    this.#reports.place.confirmed()
     this.#player.takeOver()
     await this.#player.goTo(entry, true)
   }
 
   next(): void {
     const { state } = this.#env
-    const entry = neighbour(state, 1)
-    if (entry) void this.#player.goTo(entry, state.wanted)
-    else this.#player.finish()
+    void this.#reports.goOn(() => {
+      const entry = neighbour(state, 1)
+      if (entry) void this.#player.goTo(entry, state.wanted)
+      else this.#player.finish()
+    })
   }
 
   previous(): void {
     const { state } = this.#env
-    const entry = this.#slots.current.position > RESTART_S ? undefined : neighbour(state, -1)
-    if (entry) void this.#player.goTo(entry, state.wanted)
-    else this.seek(0)
+    void this.#reports.goOn(() => {
+      const entry = this.#slots.current.position > RESTART_S ? undefined : neighbour(state, -1)
+      if (entry) void this.#player.goTo(entry, state.wanted)
+      else this.seek(0)
+    })
   }
 
   // How it plays
@@ -167,7 +172,11 @@ export class MusicEngine {
   }
 
   async resume(): Promise<void> {
-    this.#player.takeOver()
+    const isStillWanted = this.#player.takeOver()
+    await this.#reports.goOn(() => isStillWanted() && this.#resume())
+  }
+
+  async #resume(): Promise<void> {
     const { state } = this.#env
     const entry = state.current
     if (!entry) return
@@ -178,15 +187,17 @@ export class MusicEngine {
   }
 
   pause(): void {
+    this.#player.giveUp()
     this.#commands.begin()
     this.#env.state.halted()
     this.#slots.current.element.pause()
     this.#controls.show('paused')
-    this.#reports.send()
+    void this.#reports.send()
   }
 
   seek(seconds: number): void {
     const target = Number.isFinite(seconds) ? Math.max(0, seconds) : 0
+    this.#reports.place.confirmed()
     const { state } = this.#env
     const { current } = this.#slots
     const entry = state.current
@@ -197,7 +208,7 @@ export class MusicEngine {
       return
     }
     current.element.currentTime = target - current.offset
-    this.#reports.send()
+    void this.#reports.send()
   }
 
   setVolume(volume: number, muted?: boolean): void {
@@ -257,13 +268,12 @@ export class MusicEngine {
 
   /** Playback moved elsewhere; it can go on here from the same place. */
   async stop(): Promise<void> {
-    const { state, queue } = this.#env
+    const { state } = this.#env
     const { current } = this.#slots
-    const entry = state.current
     const position = current.plan ? current.position : state.position
     const isLatest = this.#commands.begin()
     current.element.pause()
-    if (entry) await queue.write({ current_id: entry.id, position_s: position })
+    await this.#reports.send()
     if (!isLatest()) return
     this.#player.silence()
     state.movedTo(position)
@@ -277,7 +287,7 @@ export class MusicEngine {
     if (!entry) return
     const { plan, position: played } = this.#slots.current
     const position = plan ? played : state.position
-    if (plan) void queue.write({ current_id: entry.id, position_s: position })
+    void this.#reports.send()
     setMusicFlag(false)
     this.#player.halt()
     this.#controls.release()

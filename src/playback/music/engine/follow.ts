@@ -2,6 +2,7 @@ import type { MusicState } from '../../music-state.svelte.ts'
 import type { QueueWatch } from '../queue-watch.ts'
 import type { MusicQueue, QueueEntry } from '../records.ts'
 import type { ServerQueue } from '../server-queue.ts'
+import type { MediaControls } from './controls.ts'
 import type { Player } from './player.ts'
 import type { Preload } from './preload.ts'
 import type { Reports } from './reports.ts'
@@ -12,6 +13,7 @@ interface Parts {
   player: Player
   preload: Preload
   reports: Reports
+  controls: MediaControls
 }
 
 /** Decides what a changed queue means for what plays. */
@@ -35,19 +37,25 @@ export class Follower {
 
   /** Whoever comes back to the page sees the queue as it is now. */
   async #look(): Promise<void> {
+    const { state } = this.#parts
+    if (!document.hidden && !state.playing && state.loaded && !state.local) await this.catchUp()
+  }
+
+  /** Goes to where the server has the queue now; settles also when it does not answer. */
+  async catchUp(): Promise<void> {
     const { state, queue } = this.#parts
-    if (document.hidden || state.playing || !state.loaded || state.local) return
     const fresh = await queue.read().catch(() => undefined)
-    if (fresh && !state.playing && fresh.version > state.version) this.follow(fresh)
+    if (fresh && fresh.version >= state.version) this.follow(fresh)
   }
 
   /** Another device changed the queue. */
   follow(queue: MusicQueue): void {
-    const { state, player } = this.#parts
+    const { state, player, reports } = this.#parts
     const { engaged, entries, local } = state
     if (local) return
     if (!engaged) {
       this.#parts.queue.show(queue)
+      reports.standsAt(queue)
       return
     }
     const known = new Set(entries.map(({ id }) => id))
@@ -60,17 +68,35 @@ export class Follower {
 
   /**
    * Takes over a queue that was changed. What plays here stays the current entry as long as it is there: the server
-   * may not have heard of it yet.
+   * may not have heard of it yet. What stands still, or has heard nothing for long, follows another device.
    */
   take(queue: MusicQueue): void {
     const { state, reports } = this.#parts
     if (state.local) return
-    const { current: before, engaged, position, duration } = state
+    const { current: before, engaged, position, duration, wanted } = state
+    const isFromHere = reports.place.isFromHere(queue.position_s, queue.current_id)
+    if (engaged && queue.current_id && !isFromHere && (!wanted || reports.place.isOld)) {
+      this.#goWith(queue)
+      return
+    }
     const stays = engaged && queue.entries.some(({ id }) => id === before?.id)
     this.#parts.queue.accept(stays ? { ...queue, current_id: before?.id } : queue)
     if (stays) state.movedTo(position, duration)
-    else reports.place.known(0, queue.current_id)
+    if (stays && isFromHere) reports.place.confirmed()
+    if (!stays) reports.standsAt(queue)
     this.settle(before)
+  }
+
+  /** Another device has gone on: from there it goes on here, too. */
+  #goWith(queue: MusicQueue): void {
+    const { state, player, reports, controls } = this.#parts
+    const { wanted } = state
+    player.silence()
+    this.#parts.queue.accept(queue)
+    reports.standsAt(queue)
+    const { current, position } = state
+    if (wanted && current) void player.start(current, position)
+    else controls.showTrack(current)
   }
 
   /** Plays what the queue now says, `before` being the entry that was current. */

@@ -90,6 +90,11 @@ export class Player {
     return this.#takeOvers.begin()
   }
 
+  /** Whoever wanted music does not any more. */
+  giveUp(): void {
+    this.#takeOvers.begin()
+  }
+
   async start(entry: QueueEntry, from = 0, play = true): Promise<void> {
     const { state, commands, slots, preload, stalls, controls } = this.#parts
     const isLatest = commands.begin()
@@ -183,7 +188,7 @@ export class Player {
 
   /** The queue has played to its end and stands ready to begin again. */
   finish(): void {
-    const { state, queue, slots, controls } = this.#parts
+    const { state, slots, reports, controls } = this.#parts
     const { current } = slots
     state.halted()
     state.movedTo(0)
@@ -194,7 +199,7 @@ export class Player {
       current.element.currentTime = 0
     }
     controls.show('paused')
-    void queue.write({ position_s: 0 })
+    reports.movedOn(state.currentId, 0)
   }
 
   /** Empties both slots. */
@@ -295,7 +300,7 @@ export class Player {
     this.#recovery.playing()
     controls.show('playing')
     this.#noteDuration()
-    reports.send(true)
+    void reports.send(true)
   }
 
   #noteDuration(): void {
@@ -312,11 +317,13 @@ export class Player {
   }
 
   #networkReturned(): void {
-    const { state, preload } = this.#parts
-    const { current, error, held, local, position, wanted } = state
-    if (local) return
-    if (current && error === 'offline' && !held) void this.start(current, position, wanted)
-    else preload.soon()
+    const { state, preload, reports } = this.#parts
+    if (state.local) return
+    void reports.goOn(() => {
+      const { current, error, held, position, wanted } = state
+      if (current && error === 'offline' && !held) void this.start(current, position, wanted)
+      else preload.soon()
+    })
   }
 
   #tick(): void {
@@ -325,6 +332,6 @@ export class Player {
     const now = performance.now()
     stalls.tick(now)
     this.#recovery.tick(now)
-    reports.tick(now)
+    reports.tick()
   }
 }

@@ -59,7 +59,7 @@ export class Replacement {
     }
     local.leave()
     queue.accept({ ...fresh, current_id: entry.id })
-    if (entry.id === fresh.current_id) reports.place.known(fresh.position_s, entry.id)
+    if (entry.id === fresh.current_id) reports.standsAt(fresh)
     else reports.movedOn(entry.id, positionS)
     if (paused) state.offerBar(true)
     await begin(entry, positionS, !paused)
@@ -71,7 +71,7 @@ export class Replacement {
     begin: Player['start'],
     signal?: AbortSignal,
   ): Promise<void> {
-    const { state, queue, player, follower, local } = this.#parts
+    const { state, queue, player, reports, follower, local } = this.#parts
     const { shuffle = false, startItemId, startS = 0, paused = false } = options
     const body: QueueReplace = { source, shuffle, ...(startItemId && { start_item_id: startItemId }) }
     let started: Promise<void> | undefined
@@ -86,6 +86,7 @@ export class Replacement {
           // Downloads play on until there is something else to play.
           local.leave()
           queue.accept(answer)
+          reports.standsAt(answer)
           const { current } = state
           if (!current || signal?.aborted) return player.halt()
           state.offerBar(paused)

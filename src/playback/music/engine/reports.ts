@@ -1,7 +1,9 @@
+import { connectivity } from '#core/app/connectivity.svelte.ts'
 import type { PlaybackApi } from '../../engine/plan.ts'
 import type { MusicState } from '../../music-state.svelte.ts'
 import { ToldPlace } from '../../told-place.ts'
 import { musicApi } from '../api.ts'
+import type { MusicQueue } from '../records.ts'
 import type { ServerQueue } from '../server-queue.ts'
 import type { Slots } from './slots.ts'
 
@@ -12,16 +14,20 @@ interface Parts {
   queue: ServerQueue
   slots: Slots
   api: PlaybackApi
+  /** Reads the queue, and follows it to where another device has come. */
+  catchUp(): Promise<void>
 }
 
 const ignore = () => {}
 
-/** Tells the server where the music is, so that every device can go on from there. */
+/** Alone tells the server where the music is, so that every device can go on from there. */
 export class Reports {
   /** Where the queue has the music of this page. */
   readonly place = new ToldPlace()
   #parts: Parts
+  /** By the clock: whoever wakes up is late. */
   #last = 0
+  #catchingUp: Promise<void> | undefined
 
   constructor(parts: Parts) {
     this.#parts = parts
@@ -32,8 +38,8 @@ export class Reports {
     const onHide = () => {
       const { state, slots } = this.#parts
       const { plan, entryId, position } = slots.current
-      if (!plan) return
-      if (!state.local && !this.place.has(position, entryId))
+      if (!plan || state.local || this.place.isOld) return
+      if (!this.place.has(position, entryId))
         musicApi().patch({ current_id: entryId, position_s: position }, true).catch(ignore)
       this.#sendProgress(true, true)
     }
@@ -41,24 +47,44 @@ export class Reports {
     return () => removeEventListener('pagehide', onHide)
   }
 
-  send(playing = false): void {
+  /** The door for all that goes on from where the music stands: after a long silence the queue is read first. */
+  goOn(task: () => unknown): unknown {
+    const { state, catchUp } = this.#parts
+    if (state.local || !this.place.isOld || !connectivity.online) return task()
+    this.#catchingUp ??= catchUp().finally(() => {
+      this.#catchingUp = undefined
+    })
+    return this.#catchingUp.then(task)
+  }
+
+  /** The server says where the music is. */
+  standsAt({ current_id, position_s }: MusicQueue): void {
+    this.place.known(position_s, current_id)
+  }
+
+  /** Settles when the server has heard, or will not. */
+  async send(playing = false): Promise<void> {
     const { state, queue, slots } = this.#parts
     const { plan, entryId, position } = slots.current
     if (!plan) return
-    this.#last = performance.now()
+    this.#last = Date.now()
     state.movedTo(position)
+    if (state.local || this.place.isOld) return
     this.#sendProgress(!state.playing)
+    if (!playing && this.place.has(position, entryId)) return
     const heard = queue.write({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
-    void this.place.tell(heard, position, entryId)
+    await this.place.tell(heard, position, entryId)
   }
 
   /** Each second of music. */
-  tick(now: number): void {
-    if (now - this.#last >= INTERVAL_MS && !this.#parts.slots.current.element.paused) this.send(true)
+  tick(): void {
+    if (Date.now() - this.#last >= INTERVAL_MS && !this.#parts.slots.current.element.paused)
+      void this.goOn(() => this.send(true))
   }
 
   /** Another entry is the current one. */
   movedOn(entryId: string, position: number): void {
+    if (this.place.isOld) return
     const heard = this.#parts.queue.write({ current_id: entryId, position_s: position })
     void this.place.tell(heard, position, entryId)
   }
