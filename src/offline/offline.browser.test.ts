@@ -400,6 +400,9 @@ test('the newest come first, but the episodes of a series in their order; what a
   choose('a')
   page.wake()
   await expect.poll(() => [page.all.length, page.busy()]).toEqual([7, false])
+
+  await page.dropAccount()
+  expect(page.all).toEqual([])
 })
 
 test('a profile that is missing under another account is not gone', () => {

@@ -2,7 +2,9 @@ import { untrack } from 'svelte'
 import type { Device } from '#accounts/records.ts'
 import { begin } from '#core/app/begun.ts'
 import { registerBusy } from '#core/app/busy.ts'
+import { profilesOf } from '#core/app/last-viewer.ts'
 import { serverBase } from '#core/app/server.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
 import { offlineSupported } from '#core/platform/offline-support.ts'
 import { SchemaTooNewError } from '#core/platform/storage/errors.ts'
@@ -148,6 +150,12 @@ export class OfflineManager {
   /** Here and on the server. `key` says which one is meant where another server's import has the same item id. */
   async remove(itemId: string, key?: string): Promise<void> {
     await this.#engine?.remove(itemId, key)
+  }
+
+  /** Takes what the account's profiles have kept off this device, once the account is deleted. */
+  async dropAccount(): Promise<void> {
+    const profiles = profilesOf(viewer.account)
+    await (await this.#started())?.dropOf(profiles)
   }
 
   // Playing

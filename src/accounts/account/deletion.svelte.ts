@@ -31,6 +31,8 @@ export class Deletion extends ProvenForm {
 
   protected async send(passkey?: PasskeyAssertion): Promise<undefined> {
     await accountApi().deleteAccount({ confirm_email: this.email.trim(), ...this.given(passkey) })
+    // The next one could neither see nor remove them.
+    await import('#offline/offline.svelte.ts').then(({ offline }) => offline.dropAccount()).catch(console.error)
     // In one turn: in between, the route guard would send a signed-in user back home.
     router.go('/signin', true)
     session.anonymous()

@@ -32,10 +32,14 @@ export function rememberProfile({ id, kids }: { id: string; kids: boolean }): vo
 
 export const accountOf = (profile: string): string | undefined => accounts()[profile]
 
+/** Those that an account has, or has had, as far as this device knows. */
+export const profilesOf = (account: string | undefined): string[] =>
+  Object.entries(accounts()).flatMap(([profile, of]) => (of === account ? profile : []))
+
 /** Notes the profiles that an account has now. Answers those that it has had on this device, and has no more. */
 export function noteProfiles(account: string, profiles: readonly { id: string }[]): string[] {
   const known = accounts()
   const now = Object.fromEntries(profiles.map(({ id }) => [id, account]))
   if (profiles.some(({ id }) => known[id] !== account)) keep(ACCOUNTS_KEY, { ...known, ...now })
-  return Object.keys(known).filter((id) => known[id] === account && !(id in now))
+  return profilesOf(account).filter((id) => !(id in now))
 }

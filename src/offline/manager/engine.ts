@@ -101,7 +101,8 @@ export class Engine {
     }
     logRejection(this.transfers.learnServer().then(() => this.watching.sync()))
     logRejection(this.#startRules())
-    logRejection(this.#dropOrphans())
+    const { owner } = this.stock
+    logRejection(this.dropOf(owner.goneProfiles(), () => owner.isMeant(owner.profileId)))
     this.transfers.jobs.tick()
     this.schedulePoll(0)
   }
@@ -185,13 +186,12 @@ export class Engine {
   }
 
   /** Nobody could see or delete what a deleted profile has left, nor tell the server what it has watched. */
-  async #dropOrphans(): Promise<void> {
-    const { held, owner, refresh } = this.stock
-    const gone = owner.goneProfiles()
-    const isOrphan = ({ profileId }: { profileId: string }) => gone.includes(profileId)
+  async dropOf(profiles: readonly string[], isMeant = async () => true): Promise<void> {
+    const { held, refresh } = this.stock
+    const isOrphan = ({ profileId }: { profileId: string }) => profiles.includes(profileId)
     const orphans = held.all.filter(isOrphan)
     const untold = (await this.outbox.pending()).filter(isOrphan)
-    if (orphans.length + untold.length === 0 || !(await owner.isMeant(owner.profileId))) return
+    if (orphans.length + untold.length === 0 || !(await isMeant())) return
     for (const { key } of orphans) await this.copies.remove(key)
     await this.outbox.drop(untold)
     await refresh()
