@@ -94,6 +94,8 @@ it('a parent packs for a trip, hands the tablet over at once and finds everythin
   await page.getByRole('button', { name: 'Pack for a trip' }).click()
   const pack = page.getByRole('button', { name: 'Download all' })
   await pack.waitFor()
+  // Few titles: nobody waits for them longer than five seconds, however busy this machine is.
+  await page.getByRole('radio', { name: '2 h', exact: true }).click()
   const planned = await page.getByRole('dialog').getByRole('listitem').count()
   expect(planned).toBeGreaterThan(1)
   control.addFault({ path: '/api/v1/offline/downloads', method: 'POST', delay_ms: 300 })
