@@ -156,19 +156,24 @@ test('a track plays within its album', async () => {
   expect(play).toHaveBeenCalledWith({ type: 'album', id: 'a' }, { shuffle: false, startItemId: 't' })
 })
 
+const series = { ...film(), kind: 'series' as const }
+
 test.each([
-  ['a begun film goes on where it was', { ...film(begun), id: 'f' }, { id: 'f', title: 'Salt', position: 60 }],
-  [
-    'a series goes on with its next episode',
-    { ...film(), kind: 'series' as const },
-    { id: 'e', title: 'Salt', position: 0 },
-  ],
-])('on another device %s', async (_, subject, chosen) => {
+  ['a begun film goes on where it is by now', film(begun), { watch: { position_s: 3000 } }, 'f', 3000],
+  ['a film that was finished since starts over', film(begun), { watch: { position_s: 60, watched: true } }, 'f', 0],
+  ['a series goes on with its next episode', series, { next_episode_id: 'e' }, 'e', 402],
+])('on another device %s', async (_, subject, now, id, position) => {
   sheet.mockClear()
-  const menu = await open(subject, { [`GET /items/${subject.id}`]: { next_episode_id: 'e' } })
+  const menu = await open(
+    { ...subject, id: 'f' },
+    {
+      'GET /items/f': { id: 'f', kind: subject.kind, ...now },
+      'GET /items/e': { id: 'e', kind: 'episode', watch: { position_s: 402 } },
+    },
+  )
   await menu.press('Watch on another device')
   await vi.waitFor(() => expect(sheet).toHaveBeenCalled())
-  expect(sheet.mock.calls[0]?.[1].chosen).toEqual(chosen)
+  expect(sheet.mock.calls[0]?.[1].chosen).toEqual({ id, title: 'Salt', position })
 })
 
 test('lighter versions are asked for once, and the menu stays', async () => {

@@ -21,6 +21,7 @@ import type { HandoffChoice } from '#playback/records.ts'
 import { socialApi } from '#social/api.ts'
 import { type ItemAction, type ItemMenuContext, isResumable, itemActions } from '../actions/actions.ts'
 import { applyWatchedOverride, markWatched } from '../actions/overrides.svelte.ts'
+import { toMenuSubject } from '../actions/subject.ts'
 import { isWatched } from '../actions/watched.ts'
 import { homeApi } from '../api/home.ts'
 import { createLibraryApi } from '../api/library.ts'
@@ -237,9 +238,10 @@ export class Menu {
   }
 }
 
-/** What another device is to go on with. */
-async function handoffChoice(subject: MenuSubject): Promise<HandoffChoice> {
-  const { id, kind, name: title, watch } = subject
-  if (kind === 'series') return { id: (await createLibraryApi().item(id)).next_episode_id ?? id, title, position: 0 }
-  return { id, title, position: isResumable(subject) ? (watch?.position_s ?? 0) : 0 }
+/** What another device is to go on with. The page may have stood open since somebody has watched on. */
+async function handoffChoice({ id, name: title }: MenuSubject): Promise<HandoffChoice> {
+  const library = createLibraryApi()
+  const item = await library.item(id)
+  const next = item.next_episode_id ? await library.item(item.next_episode_id) : item
+  return { id: next.id, title, position: isResumable(toMenuSubject(next)) ? (next.watch?.position_s ?? 0) : 0 }
 }

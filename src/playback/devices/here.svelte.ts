@@ -3,6 +3,7 @@ import { openVideo } from '#core/app/video.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import type { NowPlayingInfo } from '#core/hub/messages.ts'
 import { playPath } from '#core/ui/text.ts'
+import { createLibraryApi } from '#library/api/library.ts'
 import type { PlaybackStatus } from '../engine/playback.ts'
 import { type Handoff, queueWindow } from '../messages.ts'
 import { music } from '../music.ts'
@@ -99,8 +100,13 @@ export function localHandoff(): LocalPlayback | undefined {
 
 /** Settles when the server knows the place, so that another device finds it there. */
 export async function stopHere({ handoff }: LocalPlayback): Promise<void> {
-  if (handoff.media === 'video') await host?.close()
-  else await music.stop()
+  if (handoff.media === 'audio') return music.stop()
+  const isOld = host?.controller?.placeIsOld
+  await host?.close()
+  if (!isOld) return
+  // Somebody may have watched on elsewhere during the long pause.
+  const { watch } = await createLibraryApi().item(handoff.item_id)
+  if (watch?.position_s && !watch.watched) handoff.position_s = watch.position_s
 }
 
 /** Puts back what was stopped, paused, unless something else was started here since. */

@@ -5,7 +5,7 @@ import { openVideo } from '#core/app/video.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import type { LibraryItem } from '#library/records.ts'
-import { loadHost, localHandoff } from '../devices/here.svelte.ts'
+import { loadHost, localHandoff, stopHere } from '../devices/here.svelte.ts'
 import { musicState } from '../music-state.svelte.ts'
 import { takeReloadState } from '../reload-state.ts'
 import { restore } from '../restore.ts'
@@ -99,6 +99,16 @@ describe('titles', () => {
     expect(localHandoff()).toBeUndefined()
     await settle()
     expect(localHandoff()?.handoff.position_s).toBe(402)
+  })
+
+  it('is handed on from where another device has come to during a long pause', async () => {
+    await loadHost()
+    host.open('e1')
+    latest().show({ status: 'paused', position: 30 })
+    Object.assign(latest().player.controller, { placeIsOld: true })
+    const here = localHandoff()
+    if (here) await stopHere(here)
+    expect(here?.handoff.position_s).toBe(402)
   })
 
   it('names what plays, and takes the name back', async () => {
