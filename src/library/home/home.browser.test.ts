@@ -9,6 +9,7 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import type { ItemMenuRequest } from '#core/shell/menu-subject.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import type { HomeEntry, HomeRow } from '../records.ts'
 import { homeRefreshMs } from '../refresh.ts'
 import HomeScreen from './Home.svelte'
@@ -274,23 +275,44 @@ test('the focus stays with its title while friends come and change places', asyn
   }
 })
 
-test('friends are followed, except by children and behind the layout sheet', async () => {
-  let rows = [row('new_films', [entry('a')]), row('friends', [entry('b')])]
-  const sent = answerApi({ [ROWS]: () => ({ rows }) })
+test('friends and other devices are followed, by children only these, and not behind the layout sheet', async () => {
+  let rows = [row('continue', [entry('e5')]), row('new_films', [entry('a')]), row('friends', [entry('b')])]
+  let answered: Promise<void> | undefined
+  const sent = answerApi({
+    async [ROWS]() {
+      const now = { rows }
+      await answered
+      return now
+    },
+  })
   const home = new Home()
-  await home.refreshFriends()
+  const shown = () => home.rows?.flatMap(({ items }) => items.map(({ item }) => item.id))
+  await home.refresh()
   await home.load()
-  rows = [row('new_films', [entry('c')]), row('friends', [entry('d')])]
-  await home.refreshFriends()
-  expect(home.rows?.flatMap(({ items }) => items.map(({ item }) => item.id))).toEqual(['a', 'd'])
-  expect(home.loads).toBe(1)
+  rows = [row('continue', [entry('e6')]), row('new_films', [entry('c')]), row('friends', [entry('d')])]
+  await home.refresh()
+  expect([shown(), home.loads]).toEqual([['e6', 'a', 'd'], 1])
 
   home.customizing = true
-  await home.refreshFriends()
+  await home.refresh()
   home.customizing = false
+  expect(sent).toHaveLength(2)
   const child = { id: 'k', name: 'K', color: 'red', kids: true, has_pin: false, selected: true }
   profileState.set({ items: [child], max: 5 })
-  await home.refreshFriends()
+  rows = [row('continue', [entry('e7')]), row('friends', [entry('x')])]
+  await home.refresh()
   profileState.clear()
-  expect(sent).toHaveLength(2)
+  expect(shown()).toEqual(['e7', 'a', 'd'])
+
+  // An answer that was on its way when something was taken out does not bring it back.
+  const answer = deferred()
+  answered = answer.promise
+  const late = home.refresh()
+  await vi.waitFor(() => expect(sent).toHaveLength(4))
+  answered = undefined
+  rows = [row('friends', [entry('x')])]
+  await home.load()
+  answer.resolve()
+  await late
+  expect(shown()).toEqual(['x'])
 })

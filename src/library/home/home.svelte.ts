@@ -3,7 +3,7 @@ import { profileState } from '#core/app/profiles.svelte.ts'
 import { homeApi } from '../api/home.ts'
 import type { HomeRow } from '../records.ts'
 import { readRows } from './ahead.ts'
-import { mergeFriendsRow } from './rows.ts'
+import { mergeContinueRow, mergeFriendsRow } from './rows.ts'
 
 /** What the home screen shows. */
 export class Home {
@@ -39,12 +39,16 @@ export class Home {
     }
   }
 
-  /** Friends go on watching while the screen is open. */
-  async refreshFriends(): Promise<void> {
-    if (!this.rows || this.customizing || profileState.kids) return
+  /** Friends go on watching while the screen is open, and so does the viewer on other devices. */
+  async refresh(): Promise<void> {
+    if (!this.rows || this.customizing) return
+    const turn = this.#asked
     try {
       const { rows } = await homeApi().rows()
-      if (this.rows) this.rows = mergeFriendsRow(this.rows, rows)
+      // What somebody has asked for since is newer.
+      if (!this.rows || this.customizing || turn !== this.#asked) return
+      const own = mergeContinueRow(this.rows, rows)
+      this.rows = profileState.kids ? own : mergeFriendsRow(own, rows)
     } catch {
       // The next turn tries again.
     }

@@ -3,7 +3,7 @@ import { moveRow } from '#core/plain/move-row.ts'
 import { cleanupTitlePath } from '../cleanup-path.ts'
 import type { HomeEntry, HomeLayoutRow, HomeRow, LeavingSoonEntry } from '../records.ts'
 import { toggleHidden } from './layout.ts'
-import { byDeleteAt, mergeEntries, mergeFriendsRow } from './rows.ts'
+import { byDeleteAt, mergeContinueRow, mergeEntries, mergeFriendsRow } from './rows.ts'
 
 const film = (id: string): HomeEntry => ({ item: { id, kind: 'film', name: id } })
 const episode = (id: string, series_id?: string): HomeEntry => ({ item: { id, kind: 'episode', name: id, series_id } })
@@ -16,10 +16,11 @@ test('a further page never repeats a title, and in the continue row no series', 
   expect(ids(mergeEntries(shown, page))).toEqual(['e1', 'f', 'e2', 'g', 'e3', 'e3'])
 })
 
-test('the refresh takes the friends row and nothing else', () => {
+test('the refresh takes one row of the fresh answer and nothing else', () => {
   const row = (id: string, ...items: HomeEntry[]): HomeRow => ({ id, kind: id, items })
   const shown = [row('continue', film('a')), row('new_films', film('b'))]
   const fresh = [row('continue', film('x')), row('friends', film('c')), row('new_films')]
+  expect(mergeContinueRow(shown, fresh)).toEqual([fresh[0], shown[1]])
   const merged = mergeFriendsRow(shown, fresh)
   expect(merged).toEqual([shown[0], fresh[1], shown[1]])
   // Nothing is drawn again while friends watch on.

@@ -17,12 +17,18 @@ export const distinctCards = (entries: readonly HomeEntry[]): HomeEntry[] => [
   ...new Map(entries.map((entry) => [cardKey(entry), entry])).values(),
 ]
 
-const isFriends = ({ kind }: HomeRow) => kind === 'friends'
-
 /** The rows with the friends row of a fresh answer; the same list when nothing in it has changed. */
-export function mergeFriendsRow(shown: HomeRow[], fresh: readonly HomeRow[]): HomeRow[] {
-  const old = shown.find(isFriends)
-  const next = fresh.findIndex(isFriends)
+export const mergeFriendsRow = (shown: HomeRow[], fresh: readonly HomeRow[]): HomeRow[] =>
+  mergeRow(shown, fresh, 'friends')
+
+/** The same for what the viewer goes on with, perhaps on another device. */
+export const mergeContinueRow = (shown: HomeRow[], fresh: readonly HomeRow[]): HomeRow[] =>
+  mergeRow(shown, fresh, 'continue')
+
+function mergeRow(shown: HomeRow[], fresh: readonly HomeRow[], wanted: string): HomeRow[] {
+  const isWanted = ({ kind }: HomeRow) => kind === wanted
+  const old = shown.find(isWanted)
+  const next = fresh.findIndex(isWanted)
   const row = fresh[next]
   if (!row) return old ? shown.filter((each) => each !== old) : shown
   if (old) return JSON.stringify(old) === JSON.stringify(row) ? shown : shown.map((each) => (each === old ? row : each))

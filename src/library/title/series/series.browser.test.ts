@@ -74,6 +74,23 @@ beforeEach(() => {
 })
 
 describe('a series', () => {
+  test('goes on with the episode that is next by now, however long its page has stood open', async () => {
+    let next_episode_id = 's1e1'
+    serve({ more: { 'GET /items/tide': () => ({ id: 'tide', kind: 'series', name: 'Tide', next_episode_id }) } })
+    const { getByRole } = await open()
+    const play = (code: string) => getByRole('link', { name: `Watch ${code}`, exact: true })
+    await expect.element(play('1×01')).toBeVisible()
+
+    next_episode_id = 's1e2'
+    document.dispatchEvent(new Event('visibilitychange'))
+    await expect.element(play('1×02')).toBeVisible()
+
+    next_episode_id = 's2e1'
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 360_000)
+    await play('1×02').click()
+    await vi.waitFor(() => expect(router.path).toBe('/play/s2e1'))
+  })
+
   test('that was never begun starts with its first numbered season', async () => {
     serve({ more: { 'GET /items/s1/children': { items: [episode(1, 1, { watch: { position_s: 60 } })] } } })
     const { getByRole, texts } = await open()

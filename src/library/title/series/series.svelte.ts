@@ -159,13 +159,15 @@ export class Series {
     }
   }
 
-  /** A season that was missing has arrived. */
+  /** A season that was missing has arrived, or somebody may have watched on elsewhere. */
   async refresh(): Promise<void> {
     if (this.status !== 'ready') return
     const [generation, markSeq] = [this.#generation, this.#markSeq]
     try {
-      const seasons = await readSeasons(this.#id)
-      if (generation === this.#generation && markSeq === this.#markSeq && this.#inFlight === 0) this.seasons = seasons
+      const [item, seasons] = await Promise.all([createLibraryApi().item(this.#id), readSeasons(this.#id)])
+      if (generation !== this.#generation || markSeq !== this.#markSeq || this.#inFlight > 0) return
+      this.#title.update(item)
+      this.seasons = seasons
     } catch {
       // It shows when the page is opened again.
     }
