@@ -1,4 +1,5 @@
 import { untrack } from 'svelte'
+import { Creation } from '#core/api/creation.ts'
 import type { Message } from '#core/api/errors.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { formatters } from '#core/ui/formatters.ts'
@@ -44,6 +45,7 @@ export class TitleRequest {
   sheet = $state.raw<{ seasons: number[] }>()
 
   readonly #host: RequestHost
+  #creation = new Creation(async () => (await requestsApi().list()).items)
   #settleCount = 0
   #staleCall: Promise<void> | undefined
 
@@ -122,7 +124,11 @@ export class TitleRequest {
     const { title, live: before, partly } = this
     if (!title || this.attempt.busy) return
     await this.attempt.run(async () => {
-      const request = await requestsApi().create({ ref: title.ref, ...wanted })
+      const request = await this.#creation.make({
+        known: [before, ...Object.values(title.season_requests ?? {})].filter((each) => each !== undefined),
+        isIt: ({ ref, state }) => ref === title.ref && isRequestActive(state),
+        create: () => requestsApi().create({ ref: title.ref, ...wanted }),
+      })
       if (partly) await this.#read()
       // The hub may have told of the new request already, and then knows more.
       else if (this.live === before || this.live?.id !== request.id) this.#show(liveRequestFromRecord(request))

@@ -1,4 +1,4 @@
-import { ApiError, hasCode, hasNoAnswer, type Message } from '#core/api/errors.ts'
+import { ApiError, hasCode, isLost, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import { haltOf, type NoteAuth } from '../halt.ts'
@@ -153,7 +153,7 @@ export class CleanupBoard {
     if (!error) return this.#succeed({ key: 'kept', count: kept }, ids)
     this.problem = await this.#refused(error)
     // Those that were kept have left the schedule.
-    if (kept > 0 || failed.some(hasNoAnswer)) this.revision++
+    if (kept > 0 || failed.some(isLost)) this.revision++
     // Another request would only bring back the dialog that was just cancelled.
     if (!hasCode(error, 'step_up_required')) await this.load()
   }
@@ -178,7 +178,6 @@ export class CleanupBoard {
     const { sheet } = this
     if (!sheet) return
     const outcome = await sheet.submit(async (error) => {
-      if (hasNoAnswer(error)) void this.#refresh()
       const message = await this.#refusedIn(sheet.mode, error)
       if (this.sheet !== sheet) this.problem = message
       return message

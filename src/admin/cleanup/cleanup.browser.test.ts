@@ -9,7 +9,14 @@ import { haltOf } from '../halt.ts'
 import { type CleanupApi, cleanupApi } from './api.ts'
 import { CleanupBoard } from './board.svelte.ts'
 import Cleanup from './Cleanup.svelte'
-import type { CleanupPlan, CleanupPreview, CleanupViewResult } from './records.ts'
+import type {
+  CleanupAction,
+  CleanupHistoryDoc,
+  CleanupPlan,
+  CleanupPreview,
+  CleanupRuleBody,
+  CleanupViewResult,
+} from './records.ts'
 import type { CleanupSheetMode } from './sheet/sheet.svelte.ts'
 import { candidate, listOf, previewOf } from './testing.ts'
 
@@ -45,6 +52,9 @@ async function openSheet(board: CleanupBoard, mode: CleanupSheetMode) {
   sheet.confirmed = true
   return sheet
 }
+
+// The server is there, whatever a test makes of its answers.
+beforeEach(() => void answerApi({ 'GET /meta': {} }))
 
 describe('the board', () => {
   beforeEach(() => void answerApi({ 'GET /meta': {} }))
@@ -93,7 +103,7 @@ describe('the board', () => {
     slow.resolve(undefined)
     await keeping
     expect([board.problem?.key, board.notice, board.selection.size, board.revision]).toEqual([
-      'error.network',
+      'error.unanswered',
       undefined,
       2,
       1,
@@ -146,16 +156,30 @@ describe('the sheet', () => {
     expect(board.sheet).toBe(newer)
   })
 
-  test.each([
-    ['error.network', networkError()],
-    ['error.unexpected_response', new ApiError({ status: 504, code: 'unexpected_response', messageKey: '' })],
-  ])('a submit without the server’s answer is told on the board, which looks again: %s', async (key, error) => {
-    const board = await openBoard({ scheduleItems: () => Promise.reject(error) })
-    await openSheet(board, 'schedule')
-    const submitting = board.submit()
-    board.closeSheet()
-    await submitting
-    expect([board.problem?.key, board.notice, board.revision]).toEqual([key, undefined, 1])
+  test.each([networkError(), new ApiError({ status: 504, code: 'unexpected_response', messageKey: '' })])(
+    'a submit without the server’s answer is told on the board: %s',
+    async (error) => {
+      const board = await openBoard({ scheduleItems: () => Promise.reject(error) })
+      await openSheet(board, 'schedule')
+      const submitting = board.submit()
+      board.closeSheet()
+      await submitting
+      expect([board.problem?.key, board.notice]).toEqual(['error.unanswered', undefined])
+    },
+  )
+
+  test('a deletion whose answer was lost is not begun twice', async () => {
+    const before: CleanupHistoryDoc = { days: [], freed_total_bytes: 0, items: [] }
+    const begun = { id: 'x', action: 'delete', dry_run: false, items: [{ item_id: 'a', title: '' }] } as CleanupAction
+    const history = vi.fn(async () => ({ ...before, items: [begun] }))
+    history.mockResolvedValueOnce(before).mockRejectedValueOnce(networkError())
+    const apply = vi.fn(() => Promise.reject(networkError()))
+    const board = await openBoard({ apply, history })
+    const sheet = await openSheet(board, 'delete')
+    await board.submit()
+    expect(sheet.failure).toEqual({ key: 'error.unanswered' })
+    await board.submit()
+    expect([board.notice, apply.mock.calls.length]).toEqual([{ key: 'started', count: 1 }, 1])
   })
 
   test.each<[string, CleanupSheetMode, CleanupPreview, number]>([
@@ -267,14 +291,14 @@ describe('the tab', () => {
 
   test('a rule whose answer was lost shows all the same', async () => {
     const items: unknown[] = []
-    const createRule = () => {
-      items.push(rule('Unseen'))
+    const createRule = (body: CleanupRuleBody) => {
+      items.push({ ...body, id: 'unseen' })
       return Promise.reject(networkError())
     }
     await openTab({ 'GET /admin/cleanup/rules': () => ({ items }) }, { createRule })
     await expect.element(page.getByText('No rules yet.')).toBeVisible()
     await button('Save rule').click()
-    await expect.element(button('Delete the rule Unseen')).toBeVisible()
+    await expect.element(button('Delete the rule Watched by everyone')).toBeVisible()
   })
 
   test('a double click does not delete the rule that moves up, and a held key switches none', async () => {

@@ -1,6 +1,7 @@
 import { SvelteMap } from 'svelte/reactivity'
 import { ApiError } from '#core/api/errors.ts'
-import { randomHex as newRuleId } from '#core/plain/random-id.ts'
+import { settled } from '#core/api/settled.ts'
+import { randomHex } from '#core/plain/random-id.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Draft } from '#core/ui/draft.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
@@ -27,6 +28,8 @@ export class Versions {
   readonly newRule = $state<RuleDraft>({ library_id: '', pattern: '', action: 'versions_of_main', label: '' })
   readonly attempt = new Attempt((error) => note((error instanceof ApiError && noteByStatus[error.status]) || 'error'))
 
+  /** Stays until the rule is known to be stored, or the next try would make a second one. */
+  #newRuleId = randomHex()
   readonly #api = versionsApi()
   readonly #reading = new Reading((signal) => this.#read(signal))
   readonly #titles = new SvelteMap<string, string>()
@@ -99,10 +102,12 @@ export class Versions {
     })
 
   async addRule(library_id: string): Promise<void> {
-    const rule = newRule(newRuleId(), { ...this.newRule, library_id }, this.overview?.rules ?? [])
+    const rule = newRule(this.#newRuleId, { ...this.newRule, library_id }, this.overview?.rules ?? [])
     if (!rule) return
     await this.#act('ruleSaved', async () => {
-      await this.#api.putRule(rule)
+      const put = () => this.#api.putRule(rule).then(() => true)
+      await settled(put, async () => (await this.#api.overview()).rules.some(({ id }) => id === rule.id) || undefined)
+      this.#newRuleId = randomHex()
       Object.assign(this.newRule, { pattern: '', label: '' })
       this.#rereadSoon()
     })

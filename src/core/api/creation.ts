@@ -2,7 +2,7 @@ import { settled } from './settled.ts'
 
 interface Wanted<T> {
   /** What is there already, as far as this page knows. */
-  known: readonly T[]
+  known: readonly { id?: string | undefined }[]
   isIt: (each: T) => boolean
   create: () => Promise<T>
   /** Brings what an earlier try has made up to what is wanted by now. */
@@ -16,7 +16,7 @@ interface Wanted<T> {
 export class Creation<T extends { id: string }> {
   #read: () => Promise<readonly T[]>
   /** Ids from before the try whose answer was lost. */
-  #before: ReadonlySet<string> | undefined
+  #before: ReadonlySet<string | undefined> | undefined
 
   constructor(read: () => Promise<readonly T[]>) {
     this.#read = read

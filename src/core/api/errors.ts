@@ -75,3 +75,6 @@ export const hasCode = (error: unknown, ...codes: string[]): error is ApiError =
 /** No answer of the server itself: none came, a proxy gave one for it, or it is being updated. */
 export const hasNoAnswer = (error: unknown): error is ApiError =>
   hasCode(error, 'network', 'unexpected_response', 'updating')
+
+/** A change of which the server itself has said nothing. */
+export const isUnanswered = (error: unknown): boolean => isLost(error) && hasNoAnswer(error)

@@ -1,5 +1,5 @@
 import { hasMessage, i18n } from '../i18n/i18n.svelte.ts'
-import { ApiError, type Message, type MessageParams } from './errors.ts'
+import { ApiError, isUnanswered, type Message, type MessageParams } from './errors.ts'
 
 const keyed = (codes: string) => Object.fromEntries(codes.split(' ').map((code) => [code, `error.${code}`]))
 
@@ -38,8 +38,12 @@ const stringifyBooleans = (params: MessageParams | undefined): MessageParams | u
 
 const message = (key: string, params: MessageParams | undefined): Message => (params ? { key, params } : { key })
 
-/** Any thrown value as the message of a whole form. Ensure the `server` namespace before. */
+/**
+ * Any thrown value as the message of a whole form. Ensure the `server` namespace before. "Try again" would ask for what
+ * may be done already, and may take it back.
+ */
 export function errorMessage(error: unknown): Message {
+  if (isUnanswered(error)) return { key: 'error.unanswered' }
   if (!(error instanceof ApiError)) return { key: 'error.network' }
   return message(chooseKey(error.messageKey, error.code, error.status, errorKeyByCode), stringifyBooleans(error.params))
 }

@@ -1,13 +1,10 @@
-import { hasNoAnswer, isLost, type Message } from '../api/errors.ts'
+import { isUnanswered, type Message } from '../api/errors.ts'
 import { errorMessage } from '../api/present.ts'
 import { holdFocus } from './in-place.ts'
 import { readAfter } from './reading.svelte.ts'
 
 /** Words a failure, or answers nothing when it has dealt with it. */
 export type Refused = (error: unknown) => Message | undefined | Promise<Message | undefined>
-
-/** "Try again" would ask for what may be done already, and may take it back. */
-const UNANSWERED: Message = { key: 'error.unanswered' }
 
 /**
  * One action at a time, with what came of the last one. Where its answer is lost, the server may have done it all the
@@ -37,7 +34,7 @@ export class Attempt {
     } catch (error) {
       await readAfter(error)
       const message = await refused(error)
-      this.failure = message && isLost(error) && hasNoAnswer(error) ? UNANSWERED : message
+      this.failure = message && isUnanswered(error) ? errorMessage(error) : message
       return false
     } finally {
       this.busy = false

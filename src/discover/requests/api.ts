@@ -16,6 +16,7 @@ const one = (request_id: string) => ({ params: { path: { request_id } } })
 export const requestsApi = (client: ApiClient<RequestsExchanges> = api()) => ({
   list: ({ scope = 'mine', ...rest }: Listing = {}) =>
     call(client.GET('/requests', { params: { query: { scope, limit: PAGE, ...rest } } })),
+  read: (id: string) => call(client.GET('/requests/{request_id}', one(id))),
   access: () => call(client.GET('/requests/access')),
   create: (body: RequestCreateBody) => call(client.POST('/requests', { body })),
   cancel: (id: string) => callToRemove(client.DELETE('/requests/{request_id}', one(id))),

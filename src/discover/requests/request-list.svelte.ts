@@ -1,13 +1,14 @@
 import { untrack } from 'svelte'
-import { ApiError } from '#core/api/errors.ts'
+import { hasCode, isOutdating } from '#core/api/errors.ts'
 import type { CursorPage } from '#core/api/records.ts'
+import { settled } from '#core/api/settled.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
 import { keepFocus } from '#core/tv/focus.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { formatters } from '#core/ui/formatters.ts'
 import { isRequestActive } from '../live-request.ts'
-import type { MediaRequest } from '../records.ts'
+import type { MediaRequest, RequestState } from '../records.ts'
 import { requestErrorText } from '../request-texts.ts'
 import { type RequestUpdate, watchRequests } from '../watch-requests.ts'
 import { requestsApi } from './api.ts'
@@ -17,6 +18,17 @@ const inWords = (error: unknown) => requestErrorText(error, (time) => formatters
 
 /** The hub promises no more than a request's id, ref and state. */
 const isWhole = (update: RequestUpdate): update is MediaRequest => update.requester !== undefined
+
+const GONE = 'gone'
+
+/** What has become of a request since it was in a state; nothing while it still is. */
+const readChanged = (id: string, before: RequestState | undefined) =>
+  requestsApi()
+    .read(id)
+    .then(
+      (now) => (now.state === before ? undefined : now),
+      (error) => (hasCode(error, 'not_found') ? GONE : Promise.reject(error)),
+    )
 
 type Listing = PagedList<MediaRequest>
 export type LeftRequests = PagedSnapshot<MediaRequest, CursorPage<MediaRequest>>
@@ -90,11 +102,7 @@ export class RequestList {
   }
 
   decline({ id }: MediaRequest, reason: string): Promise<boolean> {
-    return this.act(id, async () => {
-      const declined = await requestsApi().decline(id, reason)
-      this.declining = undefined
-      return declined
-    })
+    return this.act(id, () => requestsApi().decline(id, reason))
   }
 
   /** While the decline is on its way, its own answer says what came of it. */
@@ -106,15 +114,19 @@ export class RequestList {
 
   /** Runs an action that answers the request as it stands then, or nothing when it is gone. */
   act(id: string, action: () => Promise<MediaRequest | undefined>): Promise<boolean> {
+    const before = this.items.find((each) => each.id === id)?.state
     return this.attempt.run(
       async () => {
-        const request = await action()
-        if (request) this.#put(request)
-        else this.#drop(id)
+        const request = await settled(
+          async () => (await action()) ?? GONE,
+          () => readChanged(id, before),
+        )
+        if (this.declining?.id === id) this.declining = undefined
+        if (request === GONE) this.#drop(id)
+        else this.#put(request)
       },
       (error) => {
-        // Somebody else was faster: the list is behind.
-        if (error instanceof ApiError && [404, 409].includes(error.status)) void this.#refresh()
+        if (isOutdating(error)) void this.#refresh()
         return inWords(error)
       },
     )

@@ -173,6 +173,7 @@ test('when the last listed request goes, those of the next page take its place',
 test('a decline needs a reason, which outlives a failure; one that comes too late says so and reads the list again', async () => {
   const answers = {
     [APPROVALS]: { items: [request('a')] },
+    'GET /requests/a': request('a'),
     'POST /requests/a/decline': refusal(500, 'internal'),
   }
   const screen = await open('?tab=approvals', answers)

@@ -1,5 +1,3 @@
-import { hasNoAnswer, type Message } from '#core/api/errors.ts'
-import { errorMessage } from '#core/api/present.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import type { MenuSubject } from '#core/shell/menu-subject.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
@@ -7,14 +5,11 @@ import { Reading } from '#core/ui/reading.svelte.ts'
 import { createLibraryApi } from '#library/api/library.ts'
 import { cleanupApi } from '../api.ts'
 import type { AutomationApp, CleanupRequestItem, CleanupTargets } from '../records.ts'
+import { Removal } from '../removal.ts'
 import { libraryManagerByKind } from '../tables.ts'
 import { cleanupKind, deleteTarget } from './target.ts'
 
 export const SCHEDULE_DAYS = 14
-
-/** Without an answer nobody knows whether something was removed. */
-const wordRefusal = (error: unknown): Message =>
-  hasNoAnswer(error) ? errorMessage(error) : { key: 'browse.menu.delete.failed' }
 
 /** Removing a title, or a part of it, from the library. */
 export class Deletion {
@@ -23,7 +18,8 @@ export class Deletion {
   done = $state<'deleting' | 'scheduled'>()
 
   readonly reading = new Reading(() => this.#read())
-  readonly attempt = new Attempt(wordRefusal)
+  readonly attempt = new Attempt(() => ({ key: 'browse.menu.delete.failed' }))
+  readonly #removal = new Removal(cleanupApi())
   readonly kind: ReturnType<typeof cleanupKind>
   readonly manager: AutomationApp
   readonly #target: CleanupRequestItem
@@ -49,6 +45,7 @@ export class Deletion {
     const [preview, whole] = await Promise.all([
       cleanupApi().preview({ items: [this.#target], override: false }),
       this.#countWhole(),
+      this.#removal.prepare(),
     ])
     const { seasons, leaves } = this.#target
     const count = leaves ? (preview.items[0]?.leaf_count ?? leaves.length) : seasons ? this.subject.childCount : whole
@@ -67,11 +64,10 @@ export class Deletion {
 
   delete = (): Promise<void> =>
     this.#act('deleting', (targets) =>
-      cleanupApi().apply({ ...targets, action: 'delete', confirm: true, dry_run: false }),
+      this.#removal.start({ ...targets, action: 'delete', confirm: true, dry_run: false }),
     )
 
-  schedule = (): Promise<void> =>
-    this.#act('scheduled', (targets) => cleanupApi().scheduleItems({ ...targets, days: SCHEDULE_DAYS }))
+  schedule = (): Promise<void> => this.#act('scheduled', (targets) => this.#removal.schedule(targets, SCHEDULE_DAYS))
 
   async #act(done: 'deleting' | 'scheduled', work: (targets: CleanupTargets) => Promise<unknown>): Promise<void> {
     if (!this.ready) return

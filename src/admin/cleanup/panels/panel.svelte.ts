@@ -3,9 +3,9 @@ import { SvelteSet } from 'svelte/reactivity'
 import type { Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
 import { holdFocus } from '#core/ui/in-place.ts'
-import { Reading } from '#core/ui/reading.svelte.ts'
+import { Reading, readAfter } from '#core/ui/reading.svelte.ts'
 import type { CleanupBoard } from '../board.svelte.ts'
-import { outdatesList, wordFailure } from '../failure.ts'
+import { wordFailure } from '../failure.ts'
 
 /** A list that follows the board's revision, and whose rows are acted on side by side. */
 export class RevisionPanel<T> {
@@ -59,7 +59,7 @@ export class RevisionPanel<T> {
       if (this.value) this.#reading.set(show(this.value, answer))
       this.#board.revision++
     } catch (error) {
-      if (outdatesList(error)) void this.#reading.load()
+      await readAfter(error)
       this.failure = await wordFailure(error)
     }
     this.pending.delete(id)

@@ -1,20 +1,19 @@
+import { Creation } from '#core/api/creation.ts'
 import type { Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
+import { isSo } from '#core/api/settled.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import type { CleanupApi } from '../api.ts'
-import { outdatesList, wordFailure } from '../failure.ts'
+import { wordFailure } from '../failure.ts'
 import type { CleanupRule, CleanupRuleBody } from '../records.ts'
 import { ruleUpdateBody } from './rule-bodies.ts'
 
 /** The saved rules: read once, and changed by the answers to what is done with them. */
 export class RuleList {
   readonly reading = new Reading(async () => (await this.api.rules()).items)
-  readonly attempt = new Attempt((error) => {
-    // Else a rule could be deleting titles while it is missing here, or shown as off.
-    if (outdatesList(error)) void this.reading.load()
-    return wordFailure(error)
-  })
+  readonly attempt = new Attempt(wordFailure)
+  readonly #creation = new Creation(async () => (await this.api.rules()).items)
 
   constructor(readonly api: CleanupApi) {}
 
@@ -29,7 +28,12 @@ export class RuleList {
 
   create(body: CleanupRuleBody): Promise<boolean> {
     return this.attempt.change(async () => {
-      const stored = await this.api.createRule(body)
+      const stored = await this.#creation.make({
+        known: this.reading.value ?? (await this.api.rules()).items,
+        isIt: ({ name, view }) => name === body.name && view === body.view,
+        create: () => this.api.createRule(body),
+        amend: (rule) => (isSo(rule, body) ? rule : this.api.updateRule(rule.id, body)),
+      })
       this.#change((rules) => [...rules.filter(({ id }) => id !== stored.id), stored])
       return { key: 'admin.settings.saved' }
     })

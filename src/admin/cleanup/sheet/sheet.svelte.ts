@@ -4,6 +4,7 @@ import { Attempt, type Refused } from '#core/ui/attempt.svelte.ts'
 import { Reading } from '#core/ui/reading.svelte.ts'
 import type { CleanupApi } from '../api.ts'
 import type { CleanupApplyBody, CleanupPlan, CleanupRequestItem, CleanupTargets, QualityProfile } from '../records.ts'
+import { Removal } from '../removal.ts'
 import { clampDays, DEFAULT_DAYS } from '../views.ts'
 
 export type CleanupSheetMode = 'preview' | 'delete' | 'replace' | 'schedule'
@@ -35,6 +36,7 @@ export class CleanupSheetState {
   readonly #api: CleanupApi
   readonly #refused: Refused
   readonly #reading = new Reading((signal) => this.#read(signal))
+  readonly #removal: Removal
   readonly #trial = new Attempt()
   readonly #submission = new Attempt()
 
@@ -53,6 +55,7 @@ export class CleanupSheetState {
     this.override = override
     this.titles = titles
     this.#api = api
+    this.#removal = new Removal(api)
     this.#refused = refused
     void this.#reading.load()
   }
@@ -82,6 +85,7 @@ export class CleanupSheetState {
         this.mode === 'replace' ? this.#api.profiles() : undefined,
         // It holds the warning about episodes that go along, without which nothing may be confirmed.
         i18n.ensure('browse'),
+        this.#removal.prepare(),
       ])
       this.#readFailure = undefined
       return { preview, profiles: profiles?.items }
@@ -142,10 +146,10 @@ export class CleanupSheetState {
   async #send(): Promise<Submitted> {
     const { items, override, days } = this
     if (this.mode === 'schedule') {
-      const scheduled = await this.#api.scheduleItems({ items, override, days })
-      return { key: 'scheduled', count: scheduled.items.length }
+      const scheduled = await this.#removal.schedule({ items, override }, days)
+      return { key: 'scheduled', count: scheduled.length }
     }
-    await this.#api.apply(this.body(false))
+    await this.#removal.start(this.body(false))
     return { key: 'started', count: items.length }
   }
 }
