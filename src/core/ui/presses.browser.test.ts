@@ -134,6 +134,28 @@ describe('of taps', () => {
     tapAt(control.getBoundingClientRect(), 40_700)
     expect(pressed).toHaveBeenCalledTimes(2)
   })
+
+  test.for([
+    { pointerType: 'touch', from: 50_000 },
+    { pointerType: 'mouse', from: 60_000 },
+  ])(
+    'the second one of a $pointerType misses the row that moved up only when the server had answered',
+    async ({ pointerType, from }) => {
+      document.body.innerHTML = '<ul><li><button>Approve a</button></li><li><button>Approve b</button></li></ul>'
+      const place = (button('Approve a') as Element).getBoundingClientRect()
+      for (const each of document.querySelectorAll('button'))
+        each.addEventListener('click', () => pressed(each.textContent))
+      tapAt(place, from, 1, pointerType)
+      const clock = vi.spyOn(performance, 'now').mockReturnValue(start + from + 1000)
+      document.querySelector('li')?.remove()
+      await Promise.resolve()
+      clock.mockRestore()
+      tapAt(place, from + 1200, 1, pointerType)
+      expect(pressed.mock.calls.flat()).toEqual(['Approve a'])
+      tapAt(place, from + 1700, 1, pointerType)
+      expect(pressed.mock.calls.flat()).toEqual(['Approve a', 'Approve b'])
+    },
+  )
 })
 
 test('a held key presses once, but for controls that are meant to be held', async () => {

@@ -45,10 +45,22 @@ export function watchPresses(): void {
   let pressed: EventTarget | null = null
   let pressedAt = NEVER
   const capture = { capture: true }
-  /** Phones count taps each in their own way, and begin anew with another control. Absent for a mouse. */
+  /** Phones count taps each in their own way, and begin anew with another control. Absent for most of a mouse's. */
   let tappedAgain: boolean | undefined
   /** The control that took the first half, if one did. */
   let tapped: Element | null = null
+  /** When it left its list, which may be long after its press: only then did the next row move up. */
+  let leftAt = NEVER
+  const leaving = new MutationObserver(() => {
+    if (tapped?.isConnected) return
+    leftAt = performance.now()
+    leaving.disconnect()
+  })
+  function awaitLeaving() {
+    leaving.disconnect()
+    const list = tapped?.closest('li, tr')?.parentElement
+    if (list) leaving.observe(list, { childList: true, subtree: true })
+  }
   // What a key or a script clicks has no count. A mouse goes on counting as long as it is pressed fast.
   const isAgain = ({ detail, timeStamp }: MouseEvent) =>
     detail > 0 && (tappedAgain ?? (detail === 2 || (detail > 2 && timeStamp - last.at < DOUBLE_TAP.otherMs)))
@@ -61,9 +73,9 @@ export function watchPresses(): void {
       const control = controlAt(target)
       const isNear = Math.hypot(clientX - last.x, clientY - last.y) < DOUBLE_TAP.px
       const isOther = !!tapped && (control !== tapped || tapped.matches(ASKS))
-      const isSoon = timeStamp - last.at < (isOther ? DOUBLE_TAP.otherMs : DOUBLE_TAP.ms)
+      const isSoon = timeStamp - Math.max(last.at, leftAt) < (isOther ? DOUBLE_TAP.otherMs : DOUBLE_TAP.ms)
       const again = isNear && isSoon
-      tappedAgain = pointerType === 'touch' ? again : undefined
+      tappedAgain = pointerType === 'touch' || leftAt > last.at ? again : undefined
       if (!again) tapped = isSingle(target) ? control : null
       else if (tapped && isBeside(target)) swallow(event)
     },
@@ -72,8 +84,10 @@ export function watchPresses(): void {
   addEventListener(
     'click',
     (event) => {
-      if (isSecond(event)) swallow(event)
-      else if (event.detail > 0) last = { at: event.timeStamp, x: event.clientX, y: event.clientY }
+      if (isSecond(event)) return swallow(event)
+      if (event.detail === 0) return
+      last = { at: event.timeStamp, x: event.clientX, y: event.clientY }
+      awaitLeaving()
     },
     capture,
   )
