@@ -144,6 +144,23 @@ test('a card shows a request that was made after it was read, and none that was 
   await expect.poll(states).toEqual([])
 })
 
+test('a card knows what was asked for while the hub was away, and what it has told since', async () => {
+  const list = deferred<object>()
+  answerApi({ 'GET /requests?scope=mine&limit=50': () => list.promise })
+  const tell = playHub()
+  for (const n of [1, 2, 3]) await render(Card, { card: card(n), width: 100, where: 'similar' })
+  const update = (n: number, state: string) =>
+    tell({ type: 'request.update', data: { id: `r${n}`, ref: `tmdb:film:${n}`, state } })
+  const states = () => [...document.querySelectorAll<HTMLElement>('[data-state]')].map(({ dataset }) => dataset.state)
+  update(1, 'requested')
+  update(3, 'requested')
+  tell({ type: 'hello' })
+  update(2, 'downloading')
+  const listed = (n: number, id: string, state: string) => ({ id, ref: `tmdb:film:${n}`, state })
+  list.resolve({ items: [listed(1, 'r1', 'approved'), listed(1, 'old', 'declined'), listed(2, 'r2', 'searching')] })
+  await expect.poll(states).toEqual(['approved', 'downloading'])
+})
+
 test('the order of a browse page survives its own links, and a studio without a record still lists', async () => {
   const page = (n: number) => ({ items: [card(n)], label: 'Pier', kinds: ['film', 'series'] })
   const browse = (kind: string, sort: string) => `GET /discover/browse?axis=studio&kind=${kind}&key=p&sort=${sort}`
