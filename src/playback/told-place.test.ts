@@ -33,6 +33,17 @@ test('after five minutes without a word it may have moved, but not what the serv
   expect([place.isOld, ...[110, 120].map((position) => place.isFromHere(position))]).toEqual([false, false, true])
 })
 
+test('an answer that a device gets to after its sleep is as old as the question', async () => {
+  vi.useFakeTimers()
+  const place = new ToldPlace()
+  const answer = deferred()
+  const told = place.tell(answer.promise, 100)
+  vi.setSystemTime(Date.now() + 3_600_000)
+  answer.resolve()
+  await told
+  expect([place.has(100), place.isOld]).toEqual([true, true])
+})
+
 test.each([
   ['refused', () => Promise.reject(new Error('503'))],
   ['neither heard nor kept', () => Promise.resolve(false)],

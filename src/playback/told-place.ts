@@ -34,13 +34,15 @@ export class ToldPlace {
   /** The server is being told; `heard` settles with false, or fails, when it has not heard. */
   async tell(heard: Promise<unknown>, position: number, of = ''): Promise<void> {
     const place = { position, of }
+    const toldAt = Date.now()
     this.#places.push(place)
     const answer = await heard.catch(() => false)
     // An answer to an older word says nothing when a later one was heard.
     const age = this.#places.indexOf(place)
     if (answer === false || age < 0) return
     this.#places.splice(0, age)
-    this.#heardAt = Date.now()
+    // A device may have slept before it got to the answer.
+    this.#heardAt = Math.max(this.#heardAt, toldAt)
   }
 
   /** It stands where this device has it: somebody has just said where to go on, or the server has nothing newer. */
