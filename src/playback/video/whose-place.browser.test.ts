@@ -74,6 +74,11 @@ async function pause(seconds = 700) {
   host.controller?.pause()
 }
 
+function pauseUnheard() {
+  isSilent = true
+  return pause()
+}
+
 const page = (type: string, persisted: boolean) => dispatchEvent(new PageTransitionEvent(type, { persisted }))
 
 /** The browser drops the page as it is, and loads it again when somebody looks at it. */
@@ -150,10 +155,7 @@ test.each<[what: string, before: () => unknown, after: () => unknown, alone: num
   ],
   [
     'paused while the server is silent, and played on much later',
-    async () => {
-      isSilent = true
-      await pause()
-    },
+    pauseUnheard,
     () => {
       isSilent = false
       sleep(60)
@@ -164,10 +166,7 @@ test.each<[what: string, before: () => unknown, after: () => unknown, alone: num
   ],
   [
     'paused while the server is silent, and closed much later',
-    async () => {
-      isSilent = true
-      await pause()
-    },
+    pauseUnheard,
     () => {
       isSilent = false
       sleep(60)
