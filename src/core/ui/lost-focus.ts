@@ -115,10 +115,8 @@ function findPlace({ control, rows, around, x, y, path }: Spot): void {
     const middle = middleOf(element)
     return Math.abs(middle.y - y) + 0.01 * Math.abs(middle.x - x)
   }
-  // What could go no further leaves the focus to its other half; after a removal that would act on another row.
-  const stops = isThere(control) ? `${HARMLESS}, [data-pair]:not(:disabled)` : HARMLESS
   function focusIn(place: HTMLElement): boolean {
-    const [nearest] = [...place.querySelectorAll<HTMLElement>(stops)]
+    const [nearest] = [...place.querySelectorAll<HTMLElement>(HARMLESS)]
       .filter((each) => each.getClientRects().length > 0)
       .sort((a, b) => distance(a) - distance(b))
     // Who pressed with a finger or a mouse stays where they are.
@@ -154,6 +152,8 @@ export function watchFocus(): void {
     'focusin',
     ({ target }) => {
       if (target instanceof HTMLElement) last = spotOf(target)
+      // Somebody took it, and may lose it again for another reason.
+      if (target !== standIn) missing = undefined
     },
     { capture: true },
   )

@@ -164,14 +164,15 @@ test('a held key presses once, but for controls that are meant to be held', asyn
     each.addEventListener('click', () => pressed(each.textContent))
   for (const name of ['Save', 'More']) {
     button(name)?.focus()
-    await userEvent.keyboard('{Enter>4/}')
+    await userEvent.keyboard('{Shift}{Enter>4/}')
   }
   expect(pressed.mock.calls.flat()).toEqual(['Save', 'More', 'More', 'More', 'More'])
 })
 
 test('two impatient presses of a key are one, also where the first has moved the focus', () => {
-  document.body.innerHTML = '<button>Watched</button><button data-fast>Next</button><button>Play</button><input>'
-  const [watched, next, play, field] = document.body.children
+  document.body.innerHTML =
+    '<button>Watched</button><button data-fast>Next</button><button>Play</button><input><button data-fast>Back</button>'
+  const [watched, next, play, field, back] = document.body.children
   const counts = (control: Element | undefined, timeStamp: number, key = 'Enter') => {
     const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
     return control?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
@@ -181,8 +182,10 @@ test('two impatient presses of a key are one, also where the first has moved the
   expect([counts(watched, 3000), counts(play, 3180), counts(play, 3600)]).toEqual([true, false, true])
   // There it would send a form that has just opened.
   expect([counts(watched, 4000), counts(field, 4180), counts(field, 4600)]).toEqual([true, false, true])
+  // A row at the end of its way would go back.
+  expect([counts(next, 5000), counts(back, 5180), counts(back, 5600)]).toEqual([true, false, true])
   // Another key in between tells that it was meant.
-  expect(['Enter', 'ArrowLeft', 'Enter'].map((key, i) => counts(watched, 5000 + i, key))).toEqual([true, true, true])
+  expect(['Enter', 'ArrowLeft', 'Enter'].map((key, i) => counts(watched, 6000 + i, key))).toEqual([true, true, true])
   // A page may be as young as that itself.
   expect(['ArrowLeft', 'Enter'].map((key, i) => counts(watched, 100 + i, key))).toEqual([true, true])
 })

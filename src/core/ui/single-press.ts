@@ -23,10 +23,9 @@ let last = { at: NEVER, x: 0, y: 0 }
 
 const controlAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null)
 
-const isSingle = (target: EventTarget | null): boolean => {
-  const control = controlAt(target)
-  return !!control && !(target as Element).matches(TYPED) && !control.closest(FAST)
-}
+const isPressed = (target: EventTarget | null): boolean => !!controlAt(target) && !(target as Element).matches(TYPED)
+
+const isSingle = (target: EventTarget | null): boolean => isPressed(target) && !(target as Element).closest(FAST)
 
 /** Hits a picture, or the veil behind what has just opened: those act on presses, too. */
 const isBeside = (target: EventTarget | null): boolean =>
@@ -108,7 +107,8 @@ export function watchPresses(): void {
       const presses = enter || key === ' '
       // Keys have no double click of their own. The second half may meet what the first has given the focus.
       const second = repeat || (presses && timeStamp - pressedAt < DOUBLE_MS)
-      const ignored = second && presses && isSingle(target)
+      // Also one that may be held: at its end a stepper would go back again.
+      const ignored = second && presses && (target === pressed ? isSingle(target) : isPressed(target))
       if (!presses) pressedAt = NEVER
       else if (!ignored) pressedAt = timeStamp
       if (!second) pressed = target
@@ -121,7 +121,7 @@ export function watchPresses(): void {
   // The space bar presses when it is let go.
   addEventListener(
     'keyup',
-    (event) => event.key === ' ' && event.target !== pressed && isSingle(event.target) && swallow(event),
+    (event) => event.key === ' ' && event.target !== pressed && isPressed(event.target) && swallow(event),
     capture,
   )
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
@@ -134,6 +135,18 @@ test('the focus stays on a moved row, and at the top goes to its other button', 
   await expect.element(screen.button('Move c up')).toHaveFocus()
   await screen.button('Move c up').click()
   await expect.element(screen.button('Move c down')).toHaveFocus()
+  await userEvent.keyboard('{Shift}{Enter}')
+  await expect.element(screen.button('Move b up')).toBeEnabled()
+  await expect.element(screen.button('Move c down')).toHaveFocus()
+})
+
+test('pressed again on the same spot, an arrow goes on with the row that has moved away', async () => {
+  const screen = await open({ 'PUT /lists/l/order': undefined })
+  await screen.button('Move a down').click()
+  await expect.element(screen.button('Move b up')).toBeDisabled()
+  await screen.button('Move b down').click()
+  await expect.element(screen.button('Move a down')).toBeDisabled()
+  expect(screen.changes().at(-1)).toEqual({ item_ids: ['b', 'c', 'a'] })
 })
 
 test('the focus outlives a move that is taken back', async () => {
