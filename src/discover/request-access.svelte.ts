@@ -9,20 +9,19 @@ import { requestPollMs } from './watch-requests.ts'
 
 /** What the current profile may request. Whoever shows a request control reads it anew. */
 class AccessStore {
-  /** Nothing to read in it after a reading that failed. */
-  #kept = new Kept<{ access: RequestAccess | undefined }>()
+  #kept = new Kept<{ access: RequestAccess | undefined; failed?: boolean }>()
   #reading: { done: Promise<void>; isCurrent: () => boolean } | undefined
 
-  /** One failed answer must not take the controls away for good: while any are shown, it is asked again. */
+  /** After a failed answer it is asked again while any controls are shown. */
   #shown = createSubscriber(() => {
-    const again = () => void (this.#kept.value && !this.value && this.load())
+    const again = () => void (this.#kept.value?.failed && this.load())
     const stops = [hub.onHello(again), connectivity.onRecovery(again), everyWhileVisible(again, requestPollMs)]
     return () => {
       for (const stop of stops) stop()
     }
   })
 
-  /** Absent before the first reading and after one that failed. */
+  /** Absent until a reading has succeeded. One that fails later takes nothing from under the finger. */
   get value(): RequestAccess | undefined {
     this.#shown()
     return this.#kept.value?.access
@@ -36,11 +35,14 @@ class AccessStore {
   /** Never fails; callers meanwhile share one request. */
   load(): Promise<void> {
     if (this.#reading?.isCurrent()) return this.#reading.done
-    const access = requestsApi()
+    const answer = requestsApi()
       .access()
-      .catch(() => undefined)
+      .then(
+        (access) => ({ access }),
+        () => ({ access: this.#kept.value?.access, failed: true }),
+      )
     const reading = {
-      done: this.#kept.take(access.then((access) => ({ access }))).finally(() => {
+      done: this.#kept.take(answer).finally(() => {
         if (this.#reading === reading) this.#reading = undefined
       }),
       isCurrent: viewer.asking(),

@@ -34,6 +34,7 @@ const update = (more: Partial<MediaRequest> = {}) => tell({ type: 'request.updat
 
 beforeEach(() => {
   tell = playHub()
+  watchAs()
 })
 
 async function open(title: RequestSubject, answers: Record<string, unknown> = {}, props: object = {}) {
@@ -92,7 +93,8 @@ test('without a choice one press asks; what the hub told first stays', async () 
   await expect.poll(control.readings).toBe(before + 1)
 })
 
-test('an access that could not be read is asked for again', async () => {
+test('an access that could not be read is asked for again, and outlives a later failure', async () => {
+  watchAs({}, { id: 'newcomer' })
   let answer: unknown = refusal(500, 'internal')
   const control = await open(film, { 'GET /requests/access': () => answer })
   expect(control.getByRole('button').query()).toBeNull()
@@ -102,6 +104,10 @@ test('an access that could not be read is asked for again', async () => {
     tell({ type: 'hello' })
     expect(control.getByRole('button', { name: 'Request' }).query()).not.toBeNull()
   })
+  await allAnswered()
+  answer = refusal(500, 'internal')
+  await requestAccess.load()
+  await expect.element(control.getByRole('button', { name: 'Request' })).toBeVisible()
 })
 
 test('missing seasons are chosen in the sheet', async () => {

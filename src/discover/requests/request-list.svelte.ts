@@ -1,5 +1,5 @@
 import { untrack } from 'svelte'
-import { hasCode, isOutdating } from '#core/api/errors.ts'
+import { hasCode, isLost, isOutdating } from '#core/api/errors.ts'
 import type { CursorPage } from '#core/api/records.ts'
 import { settled } from '#core/api/settled.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
@@ -45,10 +45,11 @@ export class RequestList {
   declining = $state.raw<MediaRequest>()
   /** What somebody else has made of it meanwhile. */
   outcome = $state.raw<RequestUpdate>()
+  #isTold = $state(false)
+  /** A row that is not listed any more says nothing: newer ones may have pushed it off the page. */
   isDecided = $derived(
     !this.attempt.busy &&
-      this.listing?.status === 'ready' &&
-      !this.items.some(({ id, can_decide }) => id === this.declining?.id && can_decide),
+      (this.#isTold || this.items.some(({ id, can_decide }) => id === this.declining?.id && !can_decide)),
   )
 
   #tab: ListTab | undefined
@@ -93,6 +94,7 @@ export class RequestList {
   startDecline(request: MediaRequest): void {
     this.attempt.clear()
     this.outcome = undefined
+    this.#isTold = false
     this.declining = request
   }
 
@@ -105,9 +107,11 @@ export class RequestList {
     return this.act(id, () => requestsApi().decline(id, reason))
   }
 
-  /** While the decline is on its way, its own answer says what came of it. */
   #tellDecliner(why: string, id: string, outcome?: RequestUpdate): void {
-    if (this.declining?.id !== id || this.attempt.busy) return
+    if (this.declining?.id !== id) return
+    this.#isTold = true
+    // While the decline is on its way, its own answer says what came of it.
+    if (this.attempt.busy) return
     this.outcome = outcome
     this.attempt.failure = { key: `requests.error.${why}` }
   }
@@ -126,7 +130,11 @@ export class RequestList {
         else this.#put(request)
       },
       (error) => {
-        if (isOutdating(error)) void this.#refresh()
+        if (isOutdating(error)) {
+          // Somebody else was faster, unless the answer alone is missing.
+          this.#isTold ||= !isLost(error)
+          void this.#refresh()
+        }
         return inWords(error)
       },
     )

@@ -42,10 +42,7 @@ beforeEach(() => {
 })
 
 const start = location.href
-afterEach(async () => {
-  history.replaceState(null, '', start)
-  await requestAccess.load()
-})
+afterEach(() => history.replaceState(null, '', start))
 
 async function open(search: string, answers: Parameters<typeof answerApi>[0]) {
   answers['GET /requests/access'] ??= { manage: true }
@@ -194,6 +191,17 @@ test('a decline needs a reason, which outlives a failure; one that comes too lat
   await expect.element(screen.getByRole('alert')).toHaveTextContent('Someone has already decided this request.')
   await expect.element(screen.getByText('Nothing waits for approval')).toBeVisible()
   expect(screen.sent.flatMap(({ body }) => body ?? [])).toEqual([{ reason: 'Too loud' }, { reason: 'Too loud' }])
+})
+
+test('a reason outlives newer requests that push its row off the page', async () => {
+  const answers = { [APPROVALS]: { items: [request('a')] } }
+  const screen = await open('?tab=approvals', answers)
+  await screen.press('Decline the request for a')
+  await screen.getByRole('textbox').fill('Too loud')
+  answers[APPROVALS] = { items: [request('b')] }
+  tell({ type: 'hello' })
+  await expect.poll(screen.rows).toEqual(['b'])
+  await expect.element(screen.getByRole('textbox')).toHaveValue('Too loud')
 })
 
 test.for([
