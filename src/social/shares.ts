@@ -20,6 +20,20 @@ export const nothingShare: Share = withoutRequests({
 
 export const everythingShare: Share = withoutRequests({ ...nothingShare, all_libraries: true, may_download: true })
 
+/** For a form that others save, too: all libraries or single ones is one choice, which is not to be merged in halves. */
+export type ShareForm = Omit<Share, 'all_libraries' | 'libraries'> & { opened: 'all' | string[] }
+
+export const shareForm = ({ all_libraries, libraries, ...rest }: Share): ShareForm => ({
+  ...rest,
+  opened: all_libraries ? 'all' : libraries,
+})
+
+export const shareOf = ({ opened, ...rest }: ShareForm): Share => ({
+  ...rest,
+  all_libraries: opened === 'all',
+  libraries: opened === 'all' ? [] : opened,
+})
+
 export const mayDownloadFile = (share: Share): boolean => share.may_download_file ?? share.may_download
 
 export type Places = Pick<Share, 'libraries' | 'collections' | 'folders'> & { all: boolean }

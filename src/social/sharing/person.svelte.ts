@@ -2,7 +2,7 @@ import type { Share } from '#accounts/records.ts'
 import { settled } from '#core/api/settled.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { Draft } from '#core/ui/draft.svelte.ts'
-import { nothingShare } from '../shares.ts'
+import { nothingShare, type ShareForm, shareForm, shareOf } from '../shares.ts'
 import type { PersonChange } from './access.svelte.ts'
 import { findPerson, sharingApi } from './api.ts'
 import { sharingRefusal } from './errors.ts'
@@ -16,8 +16,7 @@ interface Listeners {
 /** What the person sheet does to one account. An answer that outlives the sheet still reaches the right row. */
 export class Person {
   readonly attempt = new Attempt(sharingRefusal)
-  /** What the editor shows, saved or not. */
-  readonly draft: Draft<Share, Share>
+  readonly #draft: Draft<Share, ShareForm>
   #saved = $state(false)
   restored = $state(false)
 
@@ -27,12 +26,20 @@ export class Person {
   constructor({ id, share }: AdminUser, listeners: Listeners) {
     this.#id = id
     this.#tell = listeners
-    this.draft = new Draft(share ?? nothingShare, (saved) => saved)
+    this.#draft = new Draft(share ?? nothingShare, shareForm)
+  }
+
+  /** What the editor shows, saved or not. */
+  get share(): Share {
+    return shareOf(this.#draft.form)
+  }
+  set share(share: Share) {
+    this.#draft.form = shareForm(share)
   }
 
   /** It still stands as it was saved. */
   get saved(): boolean {
-    return this.#saved && !this.draft.changed
+    return this.#saved && !this.#draft.changed
   }
 
   saveShare(): Promise<boolean> {
@@ -42,7 +49,7 @@ export class Person {
         const person = await findPerson(this.#id)
         return person && (person.share ?? nothingShare)
       }
-      const share = await this.draft.save(read, (form) => sharingApi().setShare(this.#id, form))
+      const share = await this.#draft.save(read, (form) => sharingApi().setShare(this.#id, shareOf(form)))
       this.#tell.onchanged({ id: this.#id, share })
       this.#saved = true
     })

@@ -219,6 +219,20 @@ test('saving a share changes what was pressed and sends the rest back as it is s
   await expect.element(screen.getByText('1 folder')).toBeInTheDocument()
 })
 
+test('who takes a library away does not open all of them, though somebody else has meanwhile', async () => {
+  let stored: AdminUser['share'] = { ...share, libraries: ['films', 'music'] }
+  const screen = await open('admin', {
+    'GET /admin/users?limit=100': () => ({ items: [user('bob', { share: stored })] }),
+    'PUT /admin/users/bob/share': ({ body }) => body,
+  })
+  await screen.press('Manage bob')
+  await screen.press('Films')
+  stored = { ...share, all_libraries: true, libraries: [] }
+  await screen.press('Save access')
+  await expect.element(screen.getByText('Saved', { exact: true })).toBeVisible()
+  expect(screen.changes()).toEqual([['PUT /admin/users/bob/share', { ...share, libraries: ['music'] }]])
+})
+
 test('the focus outlives the last folder and a revoked invite', async () => {
   const screen = await open('admin', { 'DELETE /admin/invites/old': undefined })
   await screen.press('Revoke the invite for old@x.test')
