@@ -50,11 +50,15 @@ export class PlayerScreen {
   /** Empty once another screen takes over. */
   readonly itemId = $derived(router.route.id === 'player' ? (router.match.params.id ?? '') : '')
   readonly status = $derived(host.snap?.status ?? 'loading')
-  readonly playing = $derived(host.playing && this.status !== 'waiting' && !connectivity.unreachable)
+  /** It goes on by itself once the network is back. */
+  readonly waiting = $derived(this.status === 'waiting')
+  readonly playing = $derived(host.playing && !this.waiting && !connectivity.unreachable)
   /** A player whose title went to another device waits for nothing. */
   readonly busy = $derived(host.itemId !== '' && (BUSY.includes(this.status) || host.snap?.switching === true))
   /** It does not go on by itself. */
-  readonly failed = $derived(this.stuck || (this.status === 'error' && host.snap?.error !== undefined))
+  readonly failed = $derived(
+    (this.stuck && !this.waiting) || (this.status === 'error' && host.snap?.error !== undefined),
+  )
   readonly skip: PlaybackMarker | undefined = $derived.by(() => {
     const marker = markerAt(host.snap?.plan?.markers ?? [], host.snap?.position ?? 0)
     return host.card.up || (marker?.kind === 'credits' && host.next) ? undefined : marker
@@ -100,7 +104,8 @@ export class PlayerScreen {
         )
     })
     $effect(() => {
-      void this.itemId
+      // What loads again after the network is back has its own time.
+      void [this.itemId, this.waiting]
       this.stuck = false
       if (!this.busy) return
       // Whoever holds the key to seek is not stuck.
