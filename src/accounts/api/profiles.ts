@@ -14,10 +14,10 @@ import type { AccountsClient } from './client.ts'
 const changing = <T>(pending: Promise<T>): Promise<T> => pending.finally(bumpScope)
 
 /** The open video belongs to the profile that was selected before, and so must the last report on it. */
-async function switching(select: () => Promise<void>): Promise<void> {
+async function switching(select: () => Promise<void>, changedMind?: AbortSignal): Promise<void> {
   const reopen = await leaveVideo()
   try {
-    await handOver(() => changing(select()))
+    await handOver(() => changing(select()), changedMind)
   } catch (error) {
     reopen()
     // An answer that was lost may have been a yes, and what is not found was removed on another device.
@@ -32,12 +32,16 @@ const at = (profile_id: string) => ({ path: { profile_id } })
 /** The profiles of the account, with what a change means for the page. */
 export const profilesApi = (client: AccountsClient = api()) => ({
   list: () => call(client.GET('/profiles')),
-  select: (profile_id: string, proof: ProfileProof = {}) =>
-    switching(() =>
-      call(client.POST('/profiles/{profile_id}/select', { ...perhapsWithProof, params: at(profile_id), body: proof })),
+  select: (profile_id: string, proof: ProfileProof = {}, changedMind?: AbortSignal) =>
+    switching(
+      () =>
+        call(
+          client.POST('/profiles/{profile_id}/select', { ...perhapsWithProof, params: at(profile_id), body: proof }),
+        ),
+      changedMind,
     ),
-  leaveKids: (body: { profile_id: string } & ProfileProof) =>
-    switching(() => call(client.POST('/profiles/leave-kids', { ...perhapsWithProof, body }))),
+  leaveKids: (body: { profile_id: string } & ProfileProof, changedMind?: AbortSignal) =>
+    switching(() => call(client.POST('/profiles/leave-kids', { ...perhapsWithProof, body })), changedMind),
   create: (body: NewProfile) => changing(call(client.POST('/profiles', { body }))),
   update: (profile_id: string, body: ProfilePatch & { current_pin?: string; current_password?: string }) =>
     changing(call(client.PATCH('/profiles/{profile_id}', { ...perhapsWithProof, params: at(profile_id), body }))),

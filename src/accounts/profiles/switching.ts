@@ -8,9 +8,16 @@ import type { Profile, ProfileProof } from '../records.ts'
 export const nextPath = (): string => safeNextPath(router.query.get('next')) ?? '/home'
 
 /** Switches to a profile and leaves the picker. */
-export async function switchTo(target: Profile, proof: ProfileProof = {}, leaveKids = false): Promise<void> {
+export async function switchTo(
+  target: Profile,
+  proof: ProfileProof = {},
+  leaveKids = false,
+  changedMind?: AbortSignal,
+): Promise<void> {
   const profiles = profilesApi()
-  await (leaveKids ? profiles.leaveKids({ profile_id: target.id, ...proof }) : profiles.select(target.id, proof))
+  await (leaveKids
+    ? profiles.leaveKids({ profile_id: target.id, ...proof }, changedMind)
+    : profiles.select(target.id, proof, changedMind))
   // At the same time, or the picker would begin anew for the next viewer.
   profileState.choose(target.id)
   router.go(nextPath(), true)

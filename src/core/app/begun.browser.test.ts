@@ -74,6 +74,7 @@ test.each([
     () => watchAs({}, CHILD),
     () => {},
   )
+  await vi.advanceTimersByTimeAsync(0)
   const late = change('late', 0).catch((error) => error.name)
   await vi.advanceTimersByTimeAsync(1000)
   expect(taken).toEqual([])
@@ -83,4 +84,25 @@ test.each([
   await vi.advanceTimersByTimeAsync(1000)
   expect(await late).toBe(accepted ? 'GoneError' : undefined)
   expect(taken).toEqual(expected)
+})
+
+test('whoever changes their mind while it waits stays, and keeps what they have begun', async () => {
+  const kept = change('album', 7000)
+  const changedMind = new AbortController()
+  const switching = handOver(async () => taken.push('next viewer'), changedMind.signal).catch((error) => error.name)
+  await vi.advanceTimersByTimeAsync(1000)
+  changedMind.abort()
+  expect(await switching).toBe('AbortError')
+  await vi.advanceTimersByTimeAsync(10_000)
+  await kept
+  expect(taken).toEqual(['parent: album'])
+})
+
+test('of two choices the second is sent when the first is answered', async () => {
+  void change('album', 1000)
+  const choose = (who: string, ms: number) => handOver(arrives(who, ms))
+  const both = Promise.all([choose('first', 500), choose('second', 0)])
+  await vi.advanceTimersByTimeAsync(2000)
+  await both
+  expect(taken).toEqual(['parent: album', 'parent: first', 'parent: second'])
 })

@@ -41,18 +41,26 @@ export function createViewerChain() {
   return Object.assign(begun, { soFar: inTurn.soFar })
 }
 
-/** Has the server choose who watches next, or nobody. Until that is known, nothing else is begun. */
-export async function handOver<T>(choose: () => Promise<T>): Promise<T> {
-  while (handover) await handover
-  if (underWay.size > 0) await finish()
-  const chosen = choose()
-  handover = known(chosen).finally(() => {
-    handover = undefined
-  })
-  return chosen
-}
+/** Two choices on their way at once could arrive in another order than they were made. */
+const oneByOne = createChain()
 
-async function finish(): Promise<void> {
+/**
+ * Has the server choose who watches next, or nobody. Until that is known, nothing else is begun. Whoever changes their
+ * mind while it waits stays, with all that they have begun.
+ */
+export const handOver = <T>(choose: () => Promise<T>, changedMind?: AbortSignal): Promise<T> =>
+  oneByOne(async () => {
+    await handover
+    if (underWay.size > 0) await finish(changedMind)
+    changedMind?.throwIfAborted()
+    const chosen = choose()
+    handover = known(chosen).finally(() => {
+      handover = undefined
+    })
+    return chosen
+  })
+
+async function finish(changedMind?: AbortSignal): Promise<void> {
   const finished = async (tooLong: AbortSignal) => {
     while (underWay.size > 0 && !tooLong.aborted) {
       await Promise.allSettled(underWay.keys())
@@ -60,7 +68,8 @@ async function finish(): Promise<void> {
       await sleep(0)
     }
   }
-  await withDeadline(finished, LONGEST_MS).catch(() => {
+  await withDeadline(finished, LONGEST_MS, changedMind).catch(() => {
+    if (changedMind?.aborted) return
     for (const cut of underWay.values()) cut.abort()
     underWay.clear()
   })
