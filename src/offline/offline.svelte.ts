@@ -153,8 +153,8 @@ export class OfflineManager {
   }
 
   /** Takes what the account's profiles have kept off this device, once the account is deleted. */
-  async dropAccount(): Promise<void> {
-    const profiles = profilesOf(viewer.account)
+  async dropAccount(account = viewer.account): Promise<void> {
+    const profiles = profilesOf(account)
     await (await this.#started())?.dropOf(profiles)
   }
 

@@ -9,6 +9,7 @@ import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { shellLink } from '#core/platform/native-shell.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { offline } from '#offline/offline.svelte.ts'
 import { PROTECTION_PATH } from '../protection-status.ts'
 import type { EmailStatus, Profile, SecurityStatus } from '../records.ts'
 import AccountEntry from './AccountEntry.svelte'
@@ -368,6 +369,22 @@ describe('deleting the account', () => {
     await button('Delete for good').click()
     await expect.poll(() => [router.path, session.status]).toEqual(['/signin', 'anonymous'])
     expect(last('POST /me/deletion')).toEqual({ confirm_email: 'anna@example.ORG', password: 'secret' })
+  })
+
+  test('takes its downloads along, also when the answer was lost', async () => {
+    const drop = vi.spyOn(offline, 'dropAccount').mockResolvedValue()
+    const { table } = await open({
+      'POST /me/deletion': () => {
+        table['GET /me'] = refusal(401, 'unauthorized')
+        throw new TypeError('connection lost')
+      },
+    })
+    await button('Delete my account').click()
+    await page.getByLabelText('Your e-mail').fill('anna@example.org')
+    await section('Delete the account').getByLabelText('Your password').fill('secret')
+    await button('Delete for good').click()
+    await expect.poll(() => [router.path, session.status]).toEqual(['/signin', 'anonymous'])
+    expect(drop).toHaveBeenCalledExactlyOnceWith(account.id)
   })
 
   test('asks for a new sign-in once the last one is too old, and the link to it signs out first', async () => {

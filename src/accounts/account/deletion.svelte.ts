@@ -1,12 +1,22 @@
 import { ApiError, hasCode, type Message } from '#core/api/errors.ts'
 import { errorMessage } from '#core/api/present.ts'
+import { settled } from '#core/api/settled.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
+import { viewer } from '#core/app/viewer.svelte.ts'
 import { accountApi } from '../api/account.ts'
 import type { PasskeyAssertion } from '../records.ts'
 import { ProvenForm } from './proven-form.svelte.ts'
 
 const MISMATCH = { key: 'account.delete.mismatch' }
+
+/** An account that is gone has ended its sign-in. */
+async function hasEnded(): Promise<true | undefined> {
+  const isKnown = await session.refresh()
+  if (session.status === 'anonymous') return true
+  if (!isKnown) throw new Error('the server cannot say who is signed in')
+  return undefined
+}
 
 /** Deletes the account once its address was typed. */
 export class Deletion extends ProvenForm {
@@ -30,9 +40,15 @@ export class Deletion extends ProvenForm {
   }
 
   protected async send(passkey?: PasskeyAssertion): Promise<undefined> {
-    await accountApi().deleteAccount({ confirm_email: this.email.trim(), ...this.given(passkey) })
+    // The end of the sign-in may be heard of before the answer.
+    const { account } = viewer
+    const send = async (): Promise<true> => {
+      await accountApi().deleteAccount({ confirm_email: this.email.trim(), ...this.given(passkey) })
+      return true
+    }
+    await settled(send, hasEnded)
     // The next one could neither see nor remove them.
-    await import('#offline/offline.svelte.ts').then(({ offline }) => offline.dropAccount()).catch(console.error)
+    await import('#offline/offline.svelte.ts').then(({ offline }) => offline.dropAccount(account)).catch(console.error)
     // In one turn: in between, the route guard would send a signed-in user back home.
     router.go('/signin', true)
     session.anonymous()
