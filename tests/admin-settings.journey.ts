@@ -71,3 +71,55 @@ it('takes the server through an update and a rollback by remote control', async 
   await page.getByText('Rollback to 0.1.0, by an administrator').waitFor()
   expect(await button('Update to 1.0.0').isEnabled()).toBe(true)
 })
+
+it('stores what is put back after an answer was lost: a setting, an access and an age limit', async ({
+  visit,
+  house,
+}) => {
+  const lose = (method: string, path: string) =>
+    house.control.addFault({ method, path: `/api/v1/${path}`, act: 'lose', times: 1 })
+  const page = await visit({ as })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const read = async (path: string) => (await page.request.get(`api/v1/${path}`)).json()
+
+  const guests = async () => (await read('admin/guest/settings')).enabled
+  const before = await guests()
+  await page.goto('admin?tab=guest')
+  for (const expected of [!before, before]) {
+    if (expected !== before) lose('PUT', 'admin/guest/settings')
+    await page.getByRole('checkbox').first().press('Space')
+    await press('Save settings')
+    await expect.poll(guests).toBe(expected)
+    await page.getByText('Settings saved.').waitFor()
+  }
+
+  const marta = async () =>
+    (await read('admin/users?limit=100')).items.find(({ email }: { email: string }) => email === 'marta@orvan.test')
+  const libraries = async () => (await marta()).share.libraries
+  const opened: string[] = await libraries()
+  await page.goto('sharing')
+  await press('Manage Marta Kowalska')
+  for (const expected of [[...opened, 'classics'], opened]) {
+    if (expected !== opened) lose('PUT', 'admin/users/*/share')
+    await page.getByRole('dialog').getByRole('button', { name: 'Classics', exact: true }).click()
+    await press('Save access')
+    await expect.poll(libraries).toEqual(expected)
+    await page.getByText('Saved', { exact: true }).waitFor()
+  }
+
+  const family = await visit({ as: 'daniel@orvan.test' })
+  const limit = async () => {
+    const { items } = await (await family.request.get('api/v1/profiles')).json()
+    return items.find(({ name }: { name: string }) => name === 'Mia').rating_cap
+  }
+  const right = await limit()
+  await family.goto('settings')
+  for (const expected of ['18+', right]) {
+    if (expected !== right) lose('PATCH', 'profiles/*')
+    await family.getByRole('button', { name: /^Edit .?Mia/ }).click()
+    await family.getByRole('radio', { name: expected, exact: true }).press('Space')
+    await family.getByRole('button', { name: 'Save', exact: true }).click()
+    await expect.poll(limit).toBe(expected)
+    await family.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+})

@@ -1,5 +1,6 @@
 import { untrack } from 'svelte'
 import type { Device } from '#accounts/records.ts'
+import { isSo, settled } from '#core/api/settled.ts'
 import { begin } from '#core/app/begun.ts'
 import { registerBusy } from '#core/app/busy.ts'
 import { profilesOf } from '#core/app/last-viewer.ts'
@@ -218,7 +219,12 @@ export class OfflineManager {
     await this.#held.owner.demandSpeaker()
     const { profileId } = this
     const device = target ? target.capabilities.media : await this.caps()
-    const answer = await offlineApi().putRule(seriesId, rule, device, target?.id)
+    const find = async () => {
+      const { items } = await offlineApi().rules(target?.id)
+      const stored = items.find((each) => isSo(each, { series_id: seriesId, ...rule }))
+      return stored && { rule: stored }
+    }
+    const answer = await settled(() => offlineApi().putRule(seriesId, rule, device, target?.id), find)
     if (target) return answer
     this.#rules.saved(profileId, seriesId, answer.rule)
     const engine = await this.#started()

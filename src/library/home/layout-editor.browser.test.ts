@@ -47,11 +47,11 @@ test('a refused change brings back the last layout the server had, and drops wha
   editor.edit(moveRow(editor.shown.rows, 1, 1))
   editor.edit(toggleHidden(editor.shown.rows, 0))
   await editor.saving
-  expect(sent).toHaveLength(2)
-  expect([order(editor), editor.failed]).toEqual(['bac', true])
+  expect(sent.filter(({ call }) => !call.startsWith('GET'))).toHaveLength(2)
+  expect([order(editor), editor.failure?.key]).toEqual(['bac', 'home.customize.error'])
 
   editor.edit(moveRow(editor.shown.rows, 2, -1))
-  expect(editor.failed).toBe(false)
+  expect(editor.failure).toBeUndefined()
   await editor.saving
   expect(order(editor)).toBe('bca')
 })

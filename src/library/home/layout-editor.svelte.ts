@@ -1,12 +1,19 @@
+import { isLost, isUnanswered, type Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
+import { settled } from '#core/api/settled.ts'
 import { createViewerChain } from '#core/app/begun.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
 import { homeApi } from '../api/home.ts'
 import type { HomeLayout, HomeLayoutRow } from '../records.ts'
 
+const orderOf = (rows: HomeLayoutRow[]): string => rows.map(({ id, hidden }) => `${id} ${hidden}`).join()
+
 /** The layout of the home screen while it is changed: every change shows at once and is saved in its turn. */
 export class LayoutEditor {
   shown: HomeLayout
-  failed = $state(false)
+  /** Why the last change was not saved, or may not have been. */
+  failure = $state.raw<Message>()
   /** Something was changed, saved or not. */
   changed = false
 
@@ -29,6 +36,7 @@ export class LayoutEditor {
     this.shown = { rows, customized: true }
     this.#send(
       () => homeApi().save(rows),
+      (stored) => orderOf(stored.rows) === orderOf(rows),
       () => this.#waiting === 1,
     )
   }
@@ -36,30 +44,49 @@ export class LayoutEditor {
   reset(): void {
     this.#send(
       () => homeApi().reset(),
+      (stored) => !stored.customized,
       () => true,
     )
   }
 
   /** One at a time, in the order of the edits; a failure drops what was waiting behind it. */
-  #send(send: () => Promise<HomeLayout>, shows: () => boolean): void {
+  #send(send: () => Promise<HomeLayout>, isIt: (stored: HomeLayout) => boolean, shows: () => boolean): void {
     const failures = this.#failures
-    this.failed = false
+    this.failure = undefined
     this.changed = true
     this.#waiting++
     const save = async () => {
       try {
         if (failures !== this.#failures) return
-        this.#confirmed = await send()
+        this.#confirmed = await settled(send, async () => {
+          const stored = await homeApi().layout()
+          return isIt(stored) ? stored : undefined
+        })
         if (shows()) this.shown = this.#confirmed
       } catch (error) {
         console.error('home layout', error)
         this.#failures++
-        this.failed = true
+        this.failure = isUnanswered(error) ? errorMessage(error) : { key: 'home.customize.error' }
         this.shown = this.#confirmed
+        if (isLost(error)) this.#readOnceBack()
       } finally {
         this.#waiting--
       }
     }
     logRejection(this.#inTurn(save))
+  }
+
+  /** The server may have saved it all the same, and tells as soon as it is there again. */
+  #readOnceBack(): void {
+    const stop = connectivity.onRecovery(() => {
+      stop()
+      const read = async () => {
+        this.#confirmed = await homeApi().layout()
+        if (this.#waiting > 0) return
+        this.shown = this.#confirmed
+        this.failure = undefined
+      }
+      logRejection(this.#inTurn(read))
+    })
   }
 }

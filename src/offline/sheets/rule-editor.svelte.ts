@@ -1,13 +1,14 @@
 import type { Device } from '#accounts/records.ts'
 import { ApiError } from '#core/api/client.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
+import { Draft } from '#core/ui/draft.svelte.ts'
 import { createLibraryApi } from '#library/api/library.ts'
 import { readSeasons, type SeasonEpisodes, sortSeasons } from '#library/api/seasons.ts'
 import { Aimed, freeOn, presetsFor } from '../aimed.svelte.ts'
 import { offlineApi } from '../api.ts'
 import { offline } from '../offline.svelte.ts'
 import { choosePreset } from '../presets.ts'
-import type { OfflineRule } from '../records.ts'
+import type { OfflineRule, RuleSettings } from '../records.ts'
 import { ruleEpisodes, ruleEstimate, upcomingEpisodes } from './rule-estimate.ts'
 
 /** A series, with as much as the caller knows of it already. */
@@ -22,11 +23,18 @@ export interface RuleSubject {
 
 const NOT_SAVED = { key: 'offline.rule.sheet.failed' }
 
-const settingsOf = ({ keep = '3', wifi_only = true, delete_watched = true }: Partial<OfflineRule> = {}) => ({
+const settingsOf = ({
+  keep = '3',
+  preset = '',
+  wifi_only = true,
+  delete_watched = true,
+}: Partial<OfflineRule> = {}) => ({
   keep,
+  preset,
   wifi_only,
   delete_watched,
 })
+const newDraft = () => new Draft<OfflineRule | undefined, RuleSettings>(undefined, settingsOf)
 
 async function readEpisodes({ seriesId, seasons, nextEpisodeId }: RuleSubject) {
   const [next, list] = seasons?.length
@@ -56,8 +64,8 @@ export class RuleEditor {
   readonly options = this.#aimed.reading
   readonly saving = new Attempt(() => NOT_SAVED)
 
-  settings = $state(settingsOf())
-  preset = $derived(choosePreset(this.options.value?.offer, this.rule?.preset))
+  #draft = $state.raw(newDraft())
+  readonly preset = $derived(choosePreset(this.options.value?.offer, this.settings.preset))
 
   readonly estimate = $derived.by(() => {
     const { value } = this.options
@@ -71,9 +79,14 @@ export class RuleEditor {
     this.#subject = subject
   }
 
+  get settings(): RuleSettings {
+    return this.#draft.form
+  }
+
   aim(target?: Device): Promise<void> {
     this.saving.clear()
-    this.#edit(undefined)
+    this.rule = undefined
+    this.#draft = newDraft()
     return this.#aimed.aim(target)
   }
 
@@ -91,16 +104,14 @@ export class RuleEditor {
     return this.saving.run(() => offline.removeRule(this.#subject.seriesId, this.#aimed.target))
   }
 
-  #edit(rule: OfflineRule | undefined): void {
-    this.rule = rule
-    this.settings = settingsOf(rule)
-  }
-
   async #read(target: Device | undefined, signal: AbortSignal) {
     this.#episodes ??= await readEpisodes(this.#subject)
     const { all, upcoming } = this.#episodes
     const rule = await readRule(this.#subject, target)
-    if (!signal.aborted) this.#edit(rule)
+    if (!signal.aborted) {
+      this.rule = rule
+      this.#draft.follow(rule)
+    }
     const sample = upcoming[0]?.id ?? all[0]?.id ?? this.#subject.seriesId
     return { upcoming, offer: await presetsFor(sample, target, await freeOn(target)) }
   }

@@ -1,4 +1,5 @@
 import { ApiError, createPageClient } from '#core/api/client.ts'
+import { settled } from '#core/api/settled.ts'
 import { createViewerChain } from '#core/app/begun.ts'
 import { Listeners } from '#core/plain/listeners.ts'
 import type { MusicState } from '../music-state.svelte.ts'
@@ -96,13 +97,18 @@ export class ServerQueue {
   /** Changes what is in the queue; false when another device was first and the change was given up. */
   change({ send, sameOrder = false, take }: Change): Promise<boolean> {
     const state = this.#state
+    /** Every change raises the version, and this one alone was asked for. */
+    const newerThan = (version: number) => async () => {
+      const fresh = await this.read()
+      return fresh.version > version ? fresh : undefined
+    }
     const order = () => state.entries.map(({ id }) => id).join()
     return this.#inTurn(async () => {
       state.setConflict(false)
       const before = order()
       for (let tries = 1, { version } = state; ; tries++) {
         try {
-          take(await send(version), true)
+          take(await settled(() => send(version), newerThan(version)), true)
           return true
         } catch (error) {
           if (!isOutdated(error)) throw error

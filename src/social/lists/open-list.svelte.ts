@@ -1,7 +1,9 @@
-import type { Message } from '#core/api/errors.ts'
+import { isUnanswered, type Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
+import { isSo, settled } from '#core/api/settled.ts'
 import { createViewerChain } from '#core/app/begun.ts'
 import { moveRow } from '#core/plain/move-row.ts'
-import { Reading } from '#core/ui/reading.svelte.ts'
+import { Reading, readAfter } from '#core/ui/reading.svelte.ts'
 import { socialApi } from '../api.ts'
 import type { ListEntry, ListPatch, ListVisibility, TitleList } from '../records.ts'
 import { withoutRepeats } from '../rules.ts'
@@ -102,7 +104,11 @@ export class OpenList {
   }
 
   async #update(patch: ListPatch): Promise<void> {
-    this.#confirm(await socialApi().updateList(this.#id, patch))
+    const find = async () => {
+      const { list } = await socialApi().list(this.#id)
+      return isSo(list, patch) ? list : undefined
+    }
+    this.#confirm(await settled(() => socialApi().updateList(this.#id, patch), find))
   }
 
   #inOrder(order?: readonly string[]): ListEntry[] {
@@ -121,8 +127,9 @@ export class OpenList {
     this.failure = undefined
     return this.inTurn(change).then(
       () => true,
-      () => {
-        this.failure = { key: 'social.list.saveError' }
+      async (error) => {
+        await readAfter(error)
+        this.failure = isUnanswered(error) ? errorMessage(error) : { key: 'social.list.saveError' }
         return false
       },
     )
