@@ -51,6 +51,20 @@ test('a click beside it closes, a selection dragged out of a field does not', as
   expect(onclose).toHaveBeenCalledOnce()
 })
 
+test.for([300, 5000])('where %d pixels of rows are taken out of a steady one, nothing else moves', async (height) => {
+  const rows = createRawSnippet(() => ({ render: () => `<p style="height: ${height}px">Rows</p>` }))
+  await render(Sheet, { title: 'Rename', onclose() {}, steady: true, children: rows })
+  const sheet = dialog().element()
+  const top = () => Math.round(sheet.getBoundingClientRect().top)
+  sheet.scrollTop = height
+  const before = [top(), sheet.scrollTop]
+  await new Promise(requestAnimationFrame)
+  await new Promise(requestAnimationFrame)
+  const list = page.getByText('Rows').element() as HTMLElement
+  list.style.height = `${height - 100}px`
+  expect([top(), sheet.scrollTop]).toEqual(before)
+})
+
 test('on a TV it holds the focus, answers Back and returns to where the user was', async () => {
   const release = vi.fn()
   const forget = vi.fn()
