@@ -54,6 +54,20 @@ test('one panel is open at a time, and it stays while chips are chosen', async (
   expect(onchange.mock.lastCall?.[0]).toEqual(read('movies', 'lib=b&sort=added'))
 })
 
+test('an open panel keeps the places of its chips, but not for another library', async () => {
+  const shown = { kind: 'movies' as const, query: read('movies', ''), facets, letters, libraries, onchange() {} }
+  const { container, getByRole, rerender } = await render(FilterBar, shown)
+  await getByRole('button', { name: 'Genres' }).click()
+  const chips = () =>
+    [...container.querySelectorAll<HTMLButtonElement>('#panel-genres button')].map(
+      ({ textContent, disabled }) => textContent?.trim() + (disabled ? ' -' : ''),
+    )
+  await rerender({ query: read('movies', 'genre=Crime'), facets: { genres: ['Crime', 'Drama'], years: [] } })
+  expect(chips()).toEqual(['War -', 'Crime', 'Drama'])
+  await rerender({ libraries: libraries.map((each) => ({ ...each, on: !each.on })) })
+  expect(chips()).toEqual(['Crime', 'Drama'])
+})
+
 describe('the search field', () => {
   beforeEach(() => void vi.useFakeTimers())
   afterEach(() => void vi.useRealTimers())
