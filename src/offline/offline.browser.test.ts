@@ -776,6 +776,24 @@ test.each([
   await reaches({ state: 'ready' })
 })
 
+test('a film that is deleted and fetched anew while others are exported is not taken for a damaged one', async () => {
+  const disk = await (await navigator.storage.getDirectory()).getDirectoryHandle('disk', { create: true })
+  vi.stubGlobal('showDirectoryPicker', async () => disk)
+  const { offline, downloaded, reaches, server } = await setUp()
+  await downloaded()
+  const better = someBytes(700, 3)
+  vi.spyOn(OfflineStore.prototype, 'file').mockImplementationOnce(async function (this: OfflineStore, key) {
+    await offline.remove('f')
+    server.file = better
+    await offline.download(card, 'tablet')
+    await reaches({ state: 'ready', preset: 'tablet' })
+    return this.file(key)
+  })
+  expect((await offline.exportFolder())?.items).toMatchObject([{ status: 'integrity' }])
+  expect(await bytesOf((await offline.fileOf('f'))?.blob ?? new Blob())).toEqual(better)
+  expect((await offline.exportFolder())?.items).toMatchObject([{ status: 'written' }])
+})
+
 test('an import is kept out of the inventory until the server has answered, and another server’s can be saved and deleted', async () => {
   const disk = await (await navigator.storage.getDirectory()).getDirectoryHandle('disk', { create: true })
   for (const id of ['s', 'elsewhere']) {

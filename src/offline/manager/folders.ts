@@ -31,10 +31,9 @@ export async function exportFolder(
     const result =
       (await exportInWorker(downloads, adapter.backend, options)) ??
       (await exportToFolder(exportEntries(downloads, store), options))
-    for (const { key, status } of result.items) {
-      const damaged = status === 'integrity' && held.byKey(key)
-      if (damaged) await store.discard(damaged, { state: 'failed', reason: 'integrity' })
-    }
+    for (const [at, download] of downloads.entries())
+      if (result.items[at]?.status === 'integrity')
+        await store.discard(download, { state: 'failed', reason: 'integrity' })
     return result
   } finally {
     // Reading may also find that the browser has removed a file.

@@ -232,9 +232,17 @@ export class OfflineStore {
     return withFields(record, this.#empty())
   }
 
-  /** Throws away what is stored of a download. The record is emptied first: it must never count parts that are gone. */
+  /**
+   * Throws away what is stored of a download, unless it was deleted or made anew since `record` was read. The record is
+   * emptied first: it must never count parts that are gone.
+   */
   async discard(record: DownloadRecord, fields: Fields = {}): Promise<DownloadRecord | undefined> {
-    const emptied = await this.update(record.key, { ...this.#empty(), ...fields })
+    let isSame = false
+    const emptied = await this.update(record.key, ({ createdAt }) => {
+      isSame = createdAt === record.createdAt
+      return isSame ? { ...this.#empty(), ...fields } : undefined
+    })
+    if (!isSame) return
     await this.removeParts(record)
     return emptied
   }
