@@ -1,9 +1,10 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { allAnswered } from '#core/testing/traffic.ts'
 import Card from '../CatalogueCard.svelte'
 import type { CatalogueCard } from '../records.ts'
 import { requestAccess } from '../request-access.svelte.ts'
@@ -177,6 +178,25 @@ test('the order of a browse page survives its own links, and a studio without a 
   await expect.element(screen.getByText('Film 3').last()).toBeVisible()
   await screen.rerender({ params: { ...params, key: 'gone' } })
   await expect.element(screen.getByText('This title is not available')).toBeVisible()
+})
+
+test('a late studio holds its titles back for five seconds at most', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const studio = deferred<object>()
+  answerApi({
+    'GET /discover/browse?axis=studio&kind=film&key=p&sort=popular': { items: [card(1)], label: 'Pier', kinds: [] },
+    'GET /discover/studio/p': () => studio.promise,
+  })
+  const screen = await render(DiscoverBrowse, { params: { axis: 'studio', kind: 'film', key: 'p' } })
+  await allAnswered()
+  const title = screen.getByText('Film 1').last()
+  vi.advanceTimersByTime(4999)
+  expect(title.query()).toBeNull()
+  vi.advanceTimersByTime(1)
+  await expect.element(title).toBeVisible()
+  studio.resolve({ name: 'Pier', description: 'By the sea' })
+  await expect.element(screen.getByText('By the sea')).toBeVisible()
 })
 
 test('who comes back finds the list as it was left, and what has become of it; a link lists anew', async () => {
