@@ -186,6 +186,20 @@ describe('the settings', () => {
     expect(screen.getByRole('alert').query()).toBeNull()
   })
 
+  it('follow what is allowed in the browser meanwhile, in another window or beside the address', async () => {
+    answerApi({ [PREFS]: prefs })
+    browser.permission = 'denied'
+    const screen = await render(NotificationsGroup)
+    const blocked = screen.getByText('Notifications are blocked for this site.', { exact: false })
+    await expect.element(blocked).toBeVisible()
+    browser.permission = 'granted'
+    document.dispatchEvent(new Event('visibilitychange'))
+    await expect.element(screen.getByRole('button', { name: 'Turn on for this device' })).toBeVisible()
+    browser.permission = 'denied'
+    dispatchEvent(new FocusEvent('focus'))
+    await expect.element(blocked).toBeVisible()
+  })
+
   it('send only what changed, and the zone with the first digest', async () => {
     const sent = answerApi({ [PREFS]: prefs, [CHANGE]: { ...prefs, timezone: 'Asia/Tokyo' } })
     const screen = await render(NotificationsGroup)

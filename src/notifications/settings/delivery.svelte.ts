@@ -72,6 +72,11 @@ export class Delivery {
     })
   }
 
+  /** The browser's own settings may have changed meanwhile. A change that runs here looks for itself. */
+  async lookAgain(): Promise<void> {
+    if (!this.attempt.busy) await this.#checkDevice()
+  }
+
   async #read(): Promise<NotificationPrefs> {
     const prefs = await this.#api.prefs()
     const known = this.prefs.value
