@@ -113,6 +113,15 @@ it.for([
   expect(unreadBadge.count).toBe(2)
 })
 
+it('what "Mark all read" has marked unseen comes into the list', async () => {
+  const answers = { [FIRST]: page(['a']), [READ]: { unread_count: 0 } }
+  answerApi(answers)
+  const inbox = await loaded()
+  answers[FIRST] = page(['new', 'a'])
+  await inbox.markAllRead()
+  await expect.poll(() => inbox.items.map(({ id }) => id)).toEqual(['new', 'a'])
+})
+
 it("a late answer does not set the next account's bell", async () => {
   const late = deferred<object>()
   answerApi({ [FIRST]: () => late.promise })

@@ -80,12 +80,13 @@ export class Inbox {
 
   markAllRead(): Promise<boolean> {
     return this.attempt.run(async () => {
-      const { unread_count: come } = await counted(this.#api.markAllRead())
+      await counted(this.#api.markAllRead())
       for (const { id } of this.items) this.#marked.add(id)
       // A list whose last load failed takes no further pages.
-      if (this.list.status === 'error') await this.list.load()
-      else this.error = undefined
-      if (come > 0) void this.#catchUp()
+      if (this.list.status === 'error') return this.list.load()
+      this.error = undefined
+      // What had come since it was read is marked as well, and nobody has seen it yet.
+      void this.#catchUp()
     })
   }
 
