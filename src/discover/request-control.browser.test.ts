@@ -136,6 +136,19 @@ test('missing seasons are chosen in the sheet', async () => {
   expect(control.onstale).toHaveBeenCalledOnce()
 })
 
+test('the seasons stay in the sheet until the answer comes, though the title lists them as requested', async () => {
+  const answer = deferred<object>()
+  const series: RequestSubject = { ...film, kind: 'series', in_library: {}, missing_seasons: [3] }
+  const control = await open(series, { 'POST /requests': () => answer.promise })
+  await control.press('Request missing seasons')
+  await control.press('Send request')
+  await control.rerender({ title: { ...series, season_requests: { 3: { status: 'approved' } } } })
+  await expect.element(control.getByRole('button', { name: 'Season 3' })).toBeVisible()
+  expect(control.getByRole('alert').query()).toBeNull()
+  answer.resolve(record({ seasons: [3] }))
+  await expect.element(control.getByRole('dialog')).not.toBeInTheDocument()
+})
+
 test('the 4K version has terms of its own', async () => {
   const uhd = { mode: 'approval', quota: { limit: 3, used: 3 } }
   const terms = { ...access, uhd, uhd_available: { film: true, series: false } }
