@@ -6,6 +6,7 @@ import { sha256Hex } from '../storage/sha256.ts'
 import { BROWSER_PART_SIZE, OfflineStore, storeDownloader } from '../storage/store.ts'
 import { wipeStorage } from '../storage/testing.ts'
 import { browserDownloader } from './downloader.ts'
+import { directWriter } from './part-writer.ts'
 import { opfsParts } from './parts.ts'
 
 const PART = BROWSER_PART_SIZE
@@ -89,6 +90,46 @@ test('a full device pauses it after the last part that is whole, and it goes on 
   expect(outcome).toMatchObject({ state: 'paused', reason: 'no_space', parts: 1 })
   expect(await run()).toMatchObject({ state: 'ready' })
   expect(await digest()).toBe(sha256)
+})
+
+test('a part that is gone ends, though Chromium never comes back from closing it, and is no full disk', async () => {
+  let isGone = false
+  const file = {
+    getFile: async () => isGone && Promise.reject(new DOMException('gone', 'NotFoundError')),
+    createSyncAccessHandle: async () => ({
+      truncate() {},
+      flush() {},
+      write: (bytes: Uint8Array) => (isGone ? 2 ** 32 - 4 : bytes.length),
+      close: () => isGone && new Promise(() => {}),
+    }),
+  } as unknown as FileSystemFileHandle
+  const part = await directWriter(file)
+  await part.add(new Uint8Array(3))
+  isGone = true
+  await expect(part.add(new Uint8Array(3))).rejects.toThrow('gone')
+  await expect(part.end()).rejects.toThrow('gone')
+  await part.abort()
+})
+
+test('a part that the browser does not let go of is not in the way of a new download', async () => {
+  const { store, run, digest } = await setUp()
+  const script = `(async () => {
+    let place = await navigator.storage.getDirectory()
+    for (const name of ['orvan-offline', '${encodeURIComponent(key)}']) {
+      place = await place.getDirectoryHandle(name, { create: true })
+    }
+    self.held = await (await place.getFileHandle('00001.part', { create: true })).createSyncAccessHandle()
+    postMessage('held')
+  })()`
+  const holder = new Worker(URL.createObjectURL(new Blob([script])))
+  await new Promise((resolve) => {
+    holder.onmessage = resolve
+  })
+  await store.remove(key)
+  await store.create({ profileId: 'p', itemId: 'film', sha256 })
+  expect(await run()).toMatchObject({ state: 'ready' })
+  expect(await digest()).toBe(sha256)
+  holder.terminate()
 })
 
 test('a disk that did not take even the worker’s last word shows as full all the same', async () => {

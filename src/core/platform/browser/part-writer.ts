@@ -62,27 +62,34 @@ export async function directWriter(file: FileSystemFileHandle): Promise<PartWrit
   // A worker that was ended in the middle of this part has left its beginning.
   await access.truncate(0)
   let size = 0
+  /** Fails when the site's data were cleared meanwhile: Chromium never comes back from closing a file that is gone. */
+  const checkThere = () => file.getFile()
   return {
     async add(chunk) {
       for (let at = 0; at < chunk.length; ) {
         const rest = chunk.subarray(at)
         const written = access.write(rest, { at: size })
         // A full disk may take nothing without a complaint, and a full private window answers the number of its error.
-        if (written === 0 || written > rest.length) throw new DOMException('nothing was written', 'QuotaExceededError')
+        if (written === 0 || written > rest.length) {
+          await checkThere()
+          throw new DOMException('nothing was written', 'QuotaExceededError')
+        }
         size += written
         at += written
       }
     },
     async end() {
       await access.flush()
+      await checkThere()
       await access.close()
     },
     async abort() {
       try {
         await access.truncate(0)
+        await checkThere()
         await access.close()
       } catch {
-        // It has ended already.
+        // It has ended already, or is gone.
       }
     },
   }

@@ -1,6 +1,6 @@
 import type { PartStore } from '../storage/contract.ts'
 import { readFrom, writeTo } from '../storage/database.ts'
-import { ignore, isNoSpace, SchemaTooNewError } from '../storage/errors.ts'
+import { ignore, isNamed, isNoSpace, SchemaTooNewError } from '../storage/errors.ts'
 import type { Backend } from '../storage/records.ts'
 import { unlessAbsent, writeFile } from './handles.ts'
 import { canWriteDirectly, directWriter, fullWhen, partWriter } from './part-writer.ts'
@@ -43,6 +43,12 @@ export async function opfsParts(): Promise<PartStore | undefined> {
     read: (file, index) =>
       unlessAbsent(async () => (await (await directory(file)).getFileHandle(partName(index))).getFile()),
     tidy: (file) => clear(file, (name) => name.endsWith('.part')).catch(ignore),
+    // A directory with parts stays; whether one of them is open, browsers look at first.
+    isHeld: (file) =>
+      root.removeEntry(encodeURIComponent(file)).then(
+        () => false,
+        (error) => isNamed(error, 'NoModificationAllowedError'),
+      ),
     // The directory stays while something is written into it; the other parts can go.
     remove: (file) =>
       root

@@ -30,6 +30,8 @@ export interface PartStore {
   read(file: string, index: number): Promise<Blob | undefined>
   /** Takes away what a crash has left of a part that was being written. Never fails. */
   tidy?(file: string): Promise<void>
+  /** Whether a part of a former file of that name is still open, so that no new one can be written in its place. */
+  isHeld?(file: string): Promise<boolean>
   /** Every part of the file; none is no error. */
   remove(file: string): Promise<void>
 }

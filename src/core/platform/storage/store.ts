@@ -138,10 +138,15 @@ export class OfflineStore {
     return this.#shown(record ?? draft)
   }
 
-  /** A name for the file of a new copy: not that of the one it replaces, nor of one that still plays. */
+  /**
+   * A name for the file of a new copy: not that of the one it replaces, nor of one that still plays or is written.
+   * Chromium keeps a part that was open when it cleared the site's data, and its name, until the page goes.
+   */
   async freeFile(key: string, replaced?: string): Promise<string> {
+    const isTaken = async (file: string) =>
+      (await this.occupant(replacedKey(file))) || (await this.#options.parts.isHeld?.(file))
     let file = replaced === undefined ? key : nextFileName(key, replaced)
-    while (await this.occupant(replacedKey(file))) file = nextFileName(key, file)
+    while (await isTaken(file)) file = nextFileName(key, file)
     return file
   }
 
