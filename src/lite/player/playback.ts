@@ -208,10 +208,13 @@ export class Playback {
     this.#waiting = undefined
     if (place !== undefined) {
       const isOvertaken = !this.#told.isFromHere(place)
-      this.#told.known(place || this.#timeline.position)
+      this.#told.known(place)
       if (isOvertaken && place > 0) this.#seek(place)
-      // Watched to its end elsewhere, it plays on only for a viewer.
-      else if (isOvertaken && tasks.length === 0) this.#video.pause()
+      else if (isOvertaken) {
+        // Watched to its end elsewhere, it plays on only for a viewer; that it stands still here would undo the mark.
+        this.#told.known(this.#timeline.position, 'paused')
+        if (tasks.length === 0) this.#video.pause()
+      }
     }
     for (const task of tasks) task()
   }

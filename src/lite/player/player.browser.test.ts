@@ -323,6 +323,9 @@ test.for([
   await pass(10_000)
   expect(player.now()).toMatchObject({ state: now, position_s: place })
   expect(told('progress')).toHaveLength(1)
+  // To tell that it stands still would undo the mark.
+  await pass(10_000)
+  expect(told('progress')).not.toContainEqual(expect.objectContaining({ paused: true }))
 })
 
 test('progress that is not saved is told until it is again, and a frozen picture ends the playback', async () => {

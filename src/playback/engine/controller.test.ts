@@ -290,22 +290,20 @@ describe('reports', () => {
   })
 
   test.each([
-    ['waits for a viewer once it is watched elsewhere', 0, undefined, true],
+    ['waits for a viewer once it is watched elsewhere, and leaves that mark alone', 0, undefined, true],
     ['goes where the viewer has clicked meanwhile', 2700, 500, false],
   ])('a title that played when the device fell asleep %s', async (_name, start_s, clicked, paused) => {
     const { controller, media, sent } = await setUp([{ start_s: 60 }, { start_s }])
     media.run(100)
     await pass(10)
+    sent.length = 0
     vi.setSystemTime(Date.now() + 3_600_000)
     vi.advanceTimersByTime(1000)
     if (clicked) controller.seek(clicked)
     await pass(10)
-    expect([media.position, media.paused, sent.at(-1)?.[1].position_s]).toEqual([
-      clicked ?? 100,
-      paused,
-      clicked ?? 100,
-    ])
-    expect(media.loads).toHaveLength(1)
+    expect([media.position, media.paused, media.loads.length]).toEqual([clicked ?? 100, paused, 1])
+    await controller.close()
+    expect(sent.flatMap(([, { position_s }]) => position_s ?? []).at(-1)).toBe(clicked)
   })
 
   test('a page that is put aside keeps a place that the server has not heard of, and tells it then', async () => {

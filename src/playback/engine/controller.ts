@@ -397,10 +397,12 @@ export class PlaybackController {
       return
     }
     const isOvertaken = !this.#place.startKnown && !this.#reports?.place.isFromHere(plan.start_s)
-    // What is watched to its end has no place at the server: it stays where it is, and plays on only for a viewer.
     const isElsewhere = isOvertaken && plan.start_s > 0
-    if (reason === 'silence' && isOvertaken && !isElsewhere) this.pause()
-    if (!startKnown) this.#reports?.place.known(plan.start_s || from)
+    // What is watched to its end has no place at the server: it stays where it is, and plays on only for a viewer.
+    const isWatched = isOvertaken && !isElsewhere
+    if (reason === 'silence' && isWatched) this.pause()
+    if (isWatched) this.#reports?.watched(from)
+    else if (!startKnown) this.#reports?.place.known(plan.start_s)
     if (mayStay && !isElsewhere) this.#stay(plan)
     else {
       const startS = this.#place.planArrived(plan.start_s, this.#duration(plan), otherVersion || isElsewhere)

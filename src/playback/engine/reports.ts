@@ -30,6 +30,11 @@ export class Reports {
     this.place = new ToldPlace(this.#state(true))
   }
 
+  /** The server has it as watched: to stand still at a place here is no news, and would undo that. */
+  watched(position: number): void {
+    this.place.known(position, this.#state(true))
+  }
+
   /** A report that says nothing new is not sent, nor one that may be older than what the server has. */
   progress(plan: PlaybackPlan, progress: Progress): void {
     const { position, paused } = progress
