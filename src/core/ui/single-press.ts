@@ -109,8 +109,12 @@ export function watchPresses(): void {
       const second = repeat || (presses && timeStamp - pressedAt < DOUBLE_MS)
       // Also one that may be held: at its end a stepper would go back again.
       const ignored = second && presses && (target === pressed ? isSingle(target) : isPressed(target))
-      if (!presses) pressedAt = NEVER
-      else if (!ignored) pressedAt = timeStamp
+      if (!presses) {
+        // Tells that the next press is meant, be it of a key or not.
+        pressedAt = NEVER
+        leftAt = NEVER
+        leaving.disconnect()
+      } else if (!ignored) pressedAt = timeStamp
       if (!second) pressed = target
       else if (ignored) swallow(event)
       // In a field it would send the form again and again, or one that has just opened.
