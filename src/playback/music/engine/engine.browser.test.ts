@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { offline } from '#offline/offline.svelte.ts'
 import { musicDismissed } from '../../music-state.svelte.ts'
 import { queueServer } from '../testing.ts'
 import { newPlayer } from './testing.ts'
@@ -25,6 +26,7 @@ beforeAll(() => userEvent.click(document.body))
 beforeEach(() => {
   player = newPlayer()
   ;({ engine, queue, watch, state: musicState } = player)
+  vi.spyOn(offline, 'local').mockResolvedValue(undefined)
 })
 
 afterEach(() => {

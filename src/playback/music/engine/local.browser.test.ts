@@ -69,7 +69,7 @@ async function playOffline(options = {}) {
 
 test('downloads play and are arranged without the server', async () => {
   const server = await playOffline({ startItemId: 'b' })
-  expect([playing(), order(), musicState.quality?.downloaded]).toEqual(['b', 'abc', true])
+  expect([playing(), order(), !!musicState.quality?.downloaded]).toEqual(['b', 'abc', true])
   await engine.addNext({ type: 'track', id: 'd' })
   expect(order()).toBe('abdc')
   await expect(engine.addToEnd({ type: 'track', id: 'e' })).rejects.toThrow('on this device')
@@ -132,6 +132,41 @@ test('a queue that was closed leaves the server’s alone', async () => {
   network(true)
   await vi.waitFor(() => expect([order(), musicState.local]).toEqual(['e', false]))
   expect(server.sent.map(({ call }) => call)).toEqual(['GET /music/queue'])
+})
+
+test('without a network the server’s queue goes on with what is on this device, and then streams again', async () => {
+  vi.spyOn(offline, 'findCopy').mockImplementation((itemId) => downloads.find((each) => each.itemId === itemId))
+  let cut = false
+  queueServer(['a', 'b', 'c', 'e', 'd'], { start: () => (cut ? Response.error() : undefined) })
+  await engine.play({ type: 'album', id: 'x' })
+  const plays = (id: string, downloaded?: boolean) =>
+    vi.waitFor(() =>
+      expect([playing(), musicState.playing, musicState.buffering, !!musicState.quality?.downloaded]).toEqual([
+        id,
+        true,
+        false,
+        downloaded ?? false,
+      ]),
+    )
+  await plays('a')
+  engine.seek(12)
+  cut = true
+  network(false)
+  // What was loaded ends here.
+  document.querySelector('#music-host audio')?.dispatchEvent(new Event('error'))
+  await plays('a', true)
+  expect(musicState.position).toBeGreaterThanOrEqual(12)
+  engine.next()
+  await plays('b', true)
+  engine.next()
+  await plays('c', true)
+  engine.next()
+  await vi.waitFor(() => expect([playing(), musicState.error]).toEqual(['e', 'offline']))
+  cut = false
+  network(true)
+  await plays('e')
+  engine.next()
+  await plays('d')
 })
 
 test('downloads play on when something else could not be started', async () => {

@@ -6,6 +6,7 @@ import { sleep } from '#core/plain/sleep.ts'
 import { type PlaybackApi, startRequest } from '../../engine/plan.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import { musicBandwidth } from './bandwidth.ts'
+import type { Source } from './copies.ts'
 
 const BUSY_REPEATS = 3
 const BUSY_WAIT_S = 2
@@ -60,6 +61,12 @@ export class Plans {
   /** Closes the session of a plan that is not played, or not any more. */
   end(itemId: string, { session_id }: PlaybackPlan): void {
     this.#api.stop(itemId, { session_id }).catch(() => {})
+  }
+
+  /** Lets go of what was opened for a track that is not wanted any more. */
+  drop(itemId: string, { plan, copy }: Source): void {
+    if (copy) copy.release()
+    else this.end(itemId, plan)
   }
 
   #deviceCaps(): Promise<MediaCaps> {

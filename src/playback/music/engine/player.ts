@@ -2,13 +2,12 @@ import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { closeVideo } from '#core/app/video.svelte.ts'
 import { DeadlineError, withDeadline } from '#core/plain/deadline.ts'
 import { setMusicFlag } from '#core/shell/music-presence.svelte.ts'
-import { localTrackPlan } from '../../local-queue.ts'
 import { type MusicState, musicDismissed, setMusicDismissed } from '../../music-state.svelte.ts'
 import type { QueueEntry } from '../records.ts'
 import type { ServerQueue } from '../server-queue.ts'
 import { Commands } from './commands.ts'
 import type { MediaControls } from './controls.ts'
-import { openCopy } from './copies.ts'
+import { openSource } from './copies.ts'
 import { neighbour } from './order.ts'
 import type { Plans } from './plans.ts'
 import type { Preload } from './preload.ts'
@@ -124,19 +123,15 @@ export class Player {
   async #load(slot: MusicSlot, entry: QueueEntry, from: number, isWanted: () => boolean): Promise<boolean> {
     const { state, plans, lock } = this.#parts
     const { id } = entry.item
-    if (state.local) {
-      const [copy] = await Promise.all([openCopy(id), lock.untilClipLoaded()])
-      if (isWanted()) slot.playCopy(copy, localTrackPlan(copy), from)
-      else copy.release()
-    } else {
-      const asked = plans.ask(id, { from, cancelled: () => !isWanted() })
-      const [plan] = await Promise.all([asked, lock.untilClipLoaded()])
-      if (isWanted()) {
-        slot.openPlan(plan)
-        slot.stream(from)
-      } else plans.end(id, plan)
+    const opened = openSource(state, id, () => plans.ask(id, { from, cancelled: () => !isWanted() }))
+    const [source] = await Promise.all([opened, lock.untilClipLoaded()])
+    if (!isWanted()) {
+      plans.drop(id, source)
+      return false
     }
-    return isWanted()
+    slot.take(source)
+    slot.stream(from)
+    return true
   }
 
   /** Lets the current slot sound. A browser may refuse, and then the music is simply paused. */

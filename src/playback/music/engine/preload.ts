@@ -1,9 +1,8 @@
 import { fetchServerMedia } from '#core/media/server-media.ts'
 import { DeadlineError, withDeadline } from '#core/plain/deadline.ts'
-import { localTrackPlan } from '../../local-queue.ts'
 import type { MusicState } from '../../music-state.svelte.ts'
 import { sampleMusicBandwidth } from './bandwidth.ts'
-import { openCopy } from './copies.ts'
+import { hasSpare, openSource } from './copies.ts'
 import { isCutOff, neighbour } from './order.ts'
 import type { Plans } from './plans.ts'
 import type { MusicSlot } from './slot.ts'
@@ -77,7 +76,7 @@ export class Preload {
     if (next.entryId && next.entryId === entry?.id) return
     next.clear()
     slots.measureAhead()
-    if (!entry || entry.id === state.currentId || isCutOff(state)) return
+    if (!entry || entry.id === state.currentId) return
     // The current track comes first; once it can play on, this is asked for again.
     if (!current.plan || current.element.readyState < HTMLMediaElement.HAVE_FUTURE_DATA) return
     const token = next.begin(entry)
@@ -87,7 +86,8 @@ export class Preload {
     } catch {
       if (token !== next.token) return
       next.clear()
-      this.soon(RETRY_MS)
+      // The return of the network asks again for what is not on this device.
+      if (!isCutOff(state) || (await hasSpare(entry.item.id))) this.soon(RETRY_MS)
     }
   }
 
@@ -95,14 +95,13 @@ export class Preload {
   async #load(slot: MusicSlot, itemId: string): Promise<void> {
     const { state, plans } = this.#parts
     const { token, signal } = slot
-    if (state.local) {
-      const copy = await openCopy(itemId)
-      if (token !== slot.token) return copy.release()
-      slot.playCopy(copy, localTrackPlan(copy))
-    } else {
-      const plan = await plans.ask(itemId, { ahead: true, cancelled: () => signal.aborted })
-      if (token !== slot.token) return plans.end(itemId, plan)
-      slot.openPlan(plan)
+    const source = await openSource(state, itemId, () =>
+      plans.ask(itemId, { ahead: true, cancelled: () => signal.aborted }),
+    )
+    if (token !== slot.token) return plans.drop(itemId, source)
+    slot.take(source)
+    if (source.copy) slot.stream()
+    else {
       const file = await download(slot.address, signal)
       if (token !== slot.token) return
       if (!file) {

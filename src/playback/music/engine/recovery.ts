@@ -4,6 +4,7 @@ import { probeMediaStatus } from '#core/media/server-media.ts'
 import type { MusicState } from '../../music-state.svelte.ts'
 import type { QueueEntry } from '../records.ts'
 import type { Commands } from './commands.ts'
+import { hasSpare } from './copies.ts'
 import { isCutOff, neighbour } from './order.ts'
 
 const MAX_TRIES = 3
@@ -68,12 +69,14 @@ export class Recovery {
     const { current: entry, wanted: play } = state
     if (!entry) return
     if (state.local) return this.startFailed(new Error('the stored track did not play'), entry, play)
-    if (connectivity.offline) return state.halted('offline')
     const isLatest = commands.noneSince()
     const epoch = connectivity.recovered
-    if (src.startsWith('http') && (await probeMediaStatus(src)) === 0) await connectivity.confirmLoss(epoch)
+    const mayBeLost = !connectivity.offline && src.startsWith('http')
+    if (mayBeLost && (await probeMediaStatus(src)) === 0) await connectivity.confirmLoss(epoch)
+    const canStart = connectivity.online || (await hasSpare(entry.item.id))
     if (!isLatest()) return
-    if (connectivity.unreachable || this.#tries >= MAX_TRIES) return state.halted('failed')
+    if (!canStart && connectivity.offline) return state.halted('offline')
+    if (!canStart || this.#tries >= MAX_TRIES) return state.halted('failed')
     this.#tries++
     return start(entry, state.position, play)
   }

@@ -3,6 +3,7 @@ import type { LocalPlayback } from '#offline/records.ts'
 import type { MusicQuality } from '../../music-state.svelte.ts'
 import type { PlaybackPlan } from '../../records.ts'
 import type { QueueEntry } from '../records.ts'
+import type { Source } from './copies.ts'
 import type { Plans } from './plans.ts'
 import { qualityOf } from './quality.ts'
 import type { SoundLock } from './unlock.ts'
@@ -66,7 +67,7 @@ export class MusicSlot {
     return this.plan && qualityOf(this.plan, this.#copy !== undefined)
   }
 
-  /** Where the server has the plan's sound. */
+  /** Where the plan has its sound. */
   get address(): string {
     return mediaAddress(this.plan?.url ?? '')
   }
@@ -90,13 +91,15 @@ export class MusicSlot {
     return
   }
 
-  /** A plan of the server, which it keeps a session for. */
-  openPlan(plan: PlaybackPlan): void {
+  /** The server keeps a session for its own plans. */
+  take({ plan, copy }: Source): void {
     this.plan = plan
-    this.open = true
+    this.#copy = copy
+    this.stored = copy !== undefined
+    this.open = !copy
   }
 
-  /** Streams the plan from a place in the track. */
+  /** Plays what the slot has taken from a place in the track. */
   stream(from = 0): void {
     this.offset = this.converted ? from : 0
     this.#load(this.address, from - this.offset)
@@ -108,14 +111,6 @@ export class MusicSlot {
     this.stored = true
     this.#load(this.#file, 0)
     this.closeSession()
-  }
-
-  /** Plays a downloaded copy. */
-  playCopy(copy: LocalPlayback, plan: PlaybackPlan, from = 0): void {
-    this.plan = plan
-    this.#copy = copy
-    this.stored = true
-    this.#load(mediaAddress(copy.url), from)
   }
 
   #load(address: string, time: number): void {

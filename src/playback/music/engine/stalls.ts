@@ -1,9 +1,9 @@
 import { probeMediaStatus } from '#core/media/server-media.ts'
 import { DEFAULT_DEADLINE_MS } from '#core/plain/deadline.ts'
 import type { MusicState } from '../../music-state.svelte.ts'
-import type { PlaybackPlan } from '../../records.ts'
 import { musicBandwidth, storeMusicBandwidth } from './bandwidth.ts'
 import type { Commands } from './commands.ts'
+import { openSource, type Source } from './copies.ts'
 import type { Plans } from './plans.ts'
 import type { Slots } from './slots.ts'
 
@@ -67,15 +67,17 @@ export class Stalls {
     const bandwidth = Math.max(LOWEST_BPS, (musicBandwidth() ?? ASSUMED_BPS) / 2 ** this.#lowered)
     storeMusicBandwidth(bandwidth)
     const isLatest = commands.begin()
-    let plan: PlaybackPlan
+    let source: Source
     try {
-      plan = await plans.ask(itemId, { from, bandwidth, cancelled: () => !isLatest() })
+      source = await openSource(state, itemId, () =>
+        plans.ask(itemId, { from, bandwidth, cancelled: () => !isLatest() }),
+      )
     } catch {
       return
     }
-    if (!isLatest()) return plans.end(itemId, plan)
+    if (!isLatest()) return plans.drop(itemId, source)
     slot.closeSession()
-    slot.openPlan(plan)
+    slot.take(source)
     slot.stream(from)
     slots.showQuality()
     if (state.playing) slot.element.play().catch(() => {})
