@@ -1,4 +1,5 @@
 import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { ignore } from '#core/platform/storage/errors.ts'
 import type { LocalPlayback } from '#offline/records.ts'
 import { localTrackPlan } from '../../local-queue.ts'
 import type { MusicState } from '../../music-state.svelte.ts'
@@ -17,7 +18,7 @@ async function openCopy(itemId: string): Promise<Source | undefined> {
   return copy && { plan: localTrackPlan(copy), copy }
 }
 
-const openSpare = async (itemId: string) => (connectivity.online ? undefined : openCopy(itemId))
+const openSpare = async (itemId: string) => (connectivity.online ? undefined : openCopy(itemId).catch(ignore))
 
 /** The server's queue plays from it while it can be reached, and goes on with what is on this device. */
 export async function openSource(
@@ -40,4 +41,4 @@ export async function openSource(
 
 /** Whether a track can be started though the server cannot be reached. */
 export const hasSpare = async (itemId: string): Promise<boolean> =>
-  !connectivity.online && (await loadDownloads()).findCopy(itemId)?.state === 'ready'
+  !connectivity.online && (await loadDownloads().catch(ignore))?.findCopy(itemId)?.state === 'ready'
