@@ -20,3 +20,15 @@ export function episodeProgress({ watch, runtime_s }: Pick<LibraryItem, 'watch' 
 /** The items as they are once marked: a mark takes the place of any progress. */
 export const markListWatched = (list: readonly LibraryItem[], watched: boolean): LibraryItem[] =>
   list.map((item) => ({ ...item, watch: { watched } }))
+
+const watchOf = ({ watch }: LibraryItem) => `${watch?.watched ?? false} ${watch?.position_s ?? 0}`
+
+/** With what somebody goes on who has watched since `before`: the episode they have come to, or the one after it. */
+export function watchedOn(before: readonly LibraryItem[], now: readonly LibraryItem[]): LibraryItem | undefined {
+  const seen = new Map(before.map((episode) => [episode.id, watchOf(episode)]))
+  const reached = now.filter((episode) => (seen.get(episode.id) ?? watchOf(episode)) !== watchOf(episode)).at(-1)
+  if (!reached?.watch?.watched) return reached
+  const next = now[now.indexOf(reached) + 1]
+  // Specials are no sequel.
+  return next && !next.season_number === !reached.season_number ? next : undefined
+}

@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { noteWatched } from '#core/app/video.svelte.ts'
@@ -89,6 +90,43 @@ describe('a series', () => {
     vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 360_000)
     await play('1×02').click()
     await vi.waitFor(() => expect(router.path).toBe('/play/s2e1'))
+  })
+
+  test('leads whoever has watched on to the episode after that, also in the next season', async () => {
+    const watch = new Map<string, LibraryItem['watch']>()
+    const list = (number: number) => () => ({
+      items: [1, 2].map((n) => episode(number, n, { watch: watch.get(`s${number}e${n}`) ?? {} })),
+    })
+    serve({ more: { 'GET /items/s1/children': list(1), 'GET /items/s2/children': list(2) } })
+    const main = document.body.appendChild(document.createElement('main'))
+    onTestFinished(() => main.remove())
+    const show = () => render(TitleScreen, { target: main, props: { route: router.route } })
+    router.go('/series/tide')
+    const { getByRole, unmount } = await show()
+    const last = getByRole('link', { name: 'Watch episode 2' })
+    await expect.element(last).toBeVisible()
+    // Only a keyboard's focus comes back.
+    await userEvent.keyboard('{Tab}')
+    last.element().focus()
+    router.go('/play/s1e2')
+    await unmount()
+
+    history.back()
+    await vi.waitFor(() => expect(router.path).toBe('/series/tide'))
+    await show()
+    await expect.element(last).toHaveFocus()
+    watch.set('s1e2', { watched: true })
+    noteWatched()
+    const next = getByRole('link', { name: 'Watch episode 1' })
+    await expect.element(next).toHaveFocus()
+    await expect.element(next).toHaveAttribute('href', '/play/s2e1')
+
+    // Who goes on by themselves stays where they are.
+    await userEvent.keyboard('{Tab}')
+    watch.set('s2e1', { watched: true })
+    noteWatched()
+    await expect.element(getByRole('link', { name: 'Watch episode 1, Watched' })).toBeVisible()
+    await expect.element(getByRole('link', { name: 'Watch episode 2' })).not.toHaveFocus()
   })
 
   test('that was never begun starts with its first numbered season', async () => {

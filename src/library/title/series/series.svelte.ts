@@ -6,7 +6,7 @@ import { createLibraryApi } from '../../api/library.ts'
 import { readSeasons, type SeasonEpisodes } from '../../api/seasons.ts'
 import type { LibraryItem } from '../../records.ts'
 import type { Title } from '../title.svelte.ts'
-import { markListWatched } from './episodes.ts'
+import { markListWatched, watchedOn } from './episodes.ts'
 import { watchedQueue } from './watched-queue.ts'
 
 /** The store that sends marks once there is a connection again. */
@@ -68,6 +68,15 @@ export class Series {
 
   choose(season: SeasonEpisodes): void {
     this.#chosen = season.card.id
+  }
+
+  /** For whoever has watched on since `left`: chooses the season in which they go on, and answers the episode. */
+  goOn(left: LeftSeries): LibraryItem | undefined {
+    const before = left.seasons.flatMap(({ episodes }) => episodes)
+    const next = watchedOn(before, this.#episodes)
+    const season = this.seasons.find(({ episodes }) => episodes.some(({ id }) => id === next?.id))
+    if (season) this.choose(season)
+    return next
   }
 
   /** Reads the seasons. Those on the screen stay until the new ones are there, and when none come. False when a newer reading took over. */
