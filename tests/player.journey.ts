@@ -146,6 +146,28 @@ it('an episode leads to the next one', async ({ house, visit }) => {
   await expect.poll(() => page.title()).toContain('S1E2')
 })
 
+it('a remote reaches the tips that lie over a film', async ({ visit }) => {
+  // The others here want no tips.
+  const page = await visit({ as: 'olga@orvan.test', device: 'tv' })
+  await Promise.all([page.waitForResponse('**/me/hints'), page.goto(`play/${FILM}`)])
+  await playsPast(page, 0)
+  for (const [tip, control] of [
+    ['dual_subtitles', 'Audio and subtitles'],
+    ['fold_player', 'Minimise the player'],
+    ['skip_30', 'Forward 10 seconds'],
+  ] as const) {
+    const bubble = page.locator(`[data-hint=${tip}]`)
+    // It brings the controls back, and with them the tip.
+    await press(page, 'ArrowDown')
+    await bubble.waitFor()
+    await page.getByRole('button', { name: control }).focus()
+    await press(page, tip === 'fold_player' ? 'ArrowDown' : 'ArrowUp')
+    await focusIsOn(bubble.getByRole('button'))
+    await press(page, 'Enter')
+    await bubble.waitFor({ state: 'detached' })
+  }
+})
+
 it('a remote steers the player', async ({ house, visit }) => {
   const page = await viewer(visit, { device: 'tv' })
   house.control.changeTitle({ item_id: FILM, markers: [{ kind: 'intro', start_s: 118, end_s: 200 }] })
