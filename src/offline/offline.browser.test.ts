@@ -191,6 +191,14 @@ describe('a download', () => {
     await reaches({ state: 'ready' })
   })
 
+  test('holds back an update from its first moment on', async () => {
+    const { offline, server, downloaded } = await setUp()
+    const busy: boolean[] = []
+    Object.defineProperty(server, 'line', { get: () => void busy.push(offline.busy()) })
+    await downloaded()
+    expect(busy).toEqual([true])
+  })
+
   test('that is resumed while it still stops goes on', async () => {
     const { offline, halfway, reaches } = await setUp()
     await halfway()

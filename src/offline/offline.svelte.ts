@@ -101,9 +101,10 @@ export class OfflineManager {
     await this.#engine?.stock.refresh()
   }
 
-  /** Holds back a reload for an update. */
+  /** Holds back a reload for an update. A transfer that has just begun is not in its record yet. */
   busy(): boolean {
-    return !!this.#engine && (this.waiting > 0 || this.all.some(({ state }) => state === 'downloading'))
+    const isTransferring = () => this.all.some(({ state }) => state === 'downloading')
+    return !!this.#engine && (this.waiting > 0 || this.#engine.transfers.jobs.active > 0 || isTransferring())
   }
 
   // Downloads
