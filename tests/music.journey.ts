@@ -63,6 +63,28 @@ it('offers to go on with the music until its bar is closed', async ({ visit }) =
   expect(await bar.count()).toBe(0)
 })
 
+it('waits while a trailer plays, as a film in the mini player does', async ({ visit }) => {
+  const page = await visit({ as: 'anna@orvan.test' })
+  await page.goto('album/arrivals')
+  await page.getByRole('button', { name: 'Play', exact: true }).click()
+  const bar = page.getByRole('region', { name: 'Music player' })
+  await bar.getByRole('button', { name: 'Pause' }).waitFor()
+  await page.goto('film/a-cure-for-echoes')
+  await bar.getByRole('button', { name: 'Play', exact: true }).click()
+  await expect.poll(() => audio(page)).toHaveLength(1)
+  const trailer = page.getByRole('button', { name: 'Play A Cure for Echoes', exact: true })
+  await trailer.click()
+  await expect.poll(() => audio(page)).toEqual([])
+
+  await page.getByRole('link', { name: 'Play', exact: true }).click()
+  await page.waitForFunction(() => Number(document.querySelector('video')?.currentTime) > 0)
+  await page.getByRole('button', { name: 'Minimise the player' }).click()
+  const film = page.getByRole('region', { name: 'Mini player' })
+  await film.getByRole('button', { name: 'Pause' }).waitFor()
+  await trailer.click()
+  await film.getByRole('button', { name: 'Play', exact: true }).waitFor()
+})
+
 it('goes on when the network returns, however often Next was pressed without it', async ({ visit }) => {
   const page = await visit({ as: 'anna@orvan.test' })
   await page.goto('album/arrivals')

@@ -55,6 +55,9 @@ export const music = {
 /** Fetches the player before anybody presses Play: some browsers allow sound only right after the press. */
 export const warmMusic = (): void => void loadEngine().catch(() => {})
 
+/** Without a player there is nothing to pause, and none is loaded for it. */
+export const pauseMusic = (): void => void engine?.then((player) => player.pause()).catch(console.error)
+
 /** Music waits while a video plays. Settles once the system's media controls are free for it. */
 export function holdMusic(on: boolean): Promise<void> | undefined {
   musicState.hold(on)

@@ -141,6 +141,17 @@ describe('titles', () => {
 })
 
 describe('episodes', () => {
+  it('do not follow one that has ended once something else has the sound', async () => {
+    host.open('e1')
+    await settle()
+    latest().show({ status: 'ended', position: 600 })
+    await pass(5)
+    expect(host.card.remaining).toBe(5)
+    host.pause()
+    await pass(20)
+    expect([host.itemId, host.card.up]).toEqual(['e1', false])
+  })
+
   it('follow one another, as privately as the first, until somebody has to say that they are there', async () => {
     host.open('e1', undefined, { private: true })
     while (host.itemId !== 'e4') await watchToTheEnd()

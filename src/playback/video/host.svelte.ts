@@ -275,7 +275,13 @@ class VideoHost {
   /** Another screen needs the whole page. */
   hide(): void {
     this.place('mini')
+    this.pause()
+  }
+
+  /** Nobody watches any more: what has ended does not go on with the next episode either. */
+  pause(): void {
     this.controller?.pause()
+    if (this.snap?.status === 'ended') this.cancelNext()
   }
 
   #layOut(): void {
