@@ -3,3 +3,6 @@ export function readTime(text: string | undefined): number | undefined {
   const time = Date.parse(text ?? '')
   return Number.isNaN(time) ? undefined : time
 }
+
+/** A day without a time, at its noon here: read as it is, it would be in UTC, where America still has the day before. */
+export const readDay = (day: string | undefined): number | undefined => readTime(day && `${day}T12:00`)

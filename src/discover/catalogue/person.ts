@@ -1,12 +1,11 @@
 import { translate } from '#core/i18n/i18n.svelte.ts'
 import { factsLine } from '#core/plain/facts-line.ts'
-import { readTime } from '#core/plain/read-time.ts'
+import { readDay } from '#core/plain/read-time.ts'
 import { formatters } from '#core/ui/formatters.ts'
 import type { CataloguePerson } from '../records.ts'
 
-/** At noon, local time: a bare date is read as UTC, which is still the day before in America. */
 function dayText(day: string | undefined): string | undefined {
-  const time = readTime(day && `${day}T12:00`)
+  const time = readDay(day)
   return time === undefined ? undefined : formatters().date(time, 'long')
 }
 
