@@ -48,6 +48,10 @@ export function errorMessage(error: unknown): Message {
   return message(chooseKey(error.messageKey, error.code, error.status, errorKeyByCode), stringifyBooleans(error.params))
 }
 
+/** A screen's own words for a failure, where it is known to be one. */
+export const failureMessage = (error: unknown, own: Message): Message =>
+  isUnanswered(error) ? errorMessage(error) : own
+
 /** The refused inputs of a request, by the JSON Pointer of each. */
 export function fieldErrors(error: unknown): Record<string, Message> {
   if (!(error instanceof ApiError)) return {}

@@ -1,21 +1,38 @@
+import { connectivity } from '../app/connectivity.svelte.ts'
 import { isLost } from './errors.ts'
 
 /**
  * Sends a change and answers what the server says to it. When that is lost, `find` looks what has become of it: it
- * answers the same where it was done, nothing where it was not, and fails where nobody can tell.
+ * answers the same where it was done, nothing where it was not, and fails where nobody can tell. While the server is
+ * away, that `waits` until it is back, unless others stand in line behind it.
  */
-export async function settled<T>(send: () => Promise<T>, find: () => Promise<T | undefined>): Promise<T> {
+export async function settled<T>(send: () => Promise<T>, find: () => Promise<T | undefined>, waits = true): Promise<T> {
   try {
     return await send()
   } catch (error) {
     if (!isLost(error)) throw error
-    const found = await find().catch(() => {
+    const found = await (waits ? onceBack(find) : find()).catch(() => {
       throw error
     })
     if (found !== undefined) return found
     error.lost = false
     throw error
   }
+}
+
+async function onceBack<T>(find: () => Promise<T>): Promise<T> {
+  try {
+    return await find()
+  } catch (error) {
+    if (connectivity.online) throw error
+  }
+  await new Promise<void>((resolve) => {
+    const stop = connectivity.onRecovery(() => {
+      stop()
+      resolve()
+    })
+  })
+  return onceBack(find)
 }
 
 /** Whether a record says all of it; for what `find` has found. */

@@ -2,6 +2,8 @@ import { createRawSnippet } from 'svelte'
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { ApiError, networkError } from '../api/errors.ts'
+import { settled } from '../api/settled.ts'
+import { connectivity } from '../app/connectivity.svelte.ts'
 import { answerApi } from '../testing/api.ts'
 import { Attempt } from './attempt.svelte.ts'
 import Loaded from './Loaded.svelte'
@@ -51,4 +53,24 @@ test('while the server is away, what is on show waits to be read again', async (
   expect([attempt.failure, reading.value]).toEqual([unanswered, false])
   dispatchEvent(new Event('online'))
   await expect.poll(() => reading.value).toBe(true)
+})
+
+test.each([
+  { what: 'done', found: true, says: undefined },
+  { what: 'not done', found: undefined, says: own },
+])('a change that an outage has cut off is looked up once the server is back, and was $what', async (each) => {
+  const { attempt } = await open()
+  const send = async () => {
+    dispatchEvent(new Event('offline'))
+    throw networkError()
+  }
+  const find = async () => {
+    if (!connectivity.online) throw networkError()
+    return each.found
+  }
+  const ended = attempt.run(() => settled(send, find))
+  await expect.poll(() => connectivity.online).toBe(false)
+  expect([attempt.busy, attempt.failure]).toEqual([true, undefined])
+  dispatchEvent(new Event('online'))
+  expect([await ended, attempt.failure]).toEqual([each.found === true, each.says])
 })

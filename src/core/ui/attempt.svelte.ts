@@ -1,5 +1,5 @@
-import { isUnanswered, type Message } from '../api/errors.ts'
-import { errorMessage } from '../api/present.ts'
+import type { Message } from '../api/errors.ts'
+import { errorMessage, failureMessage } from '../api/present.ts'
 import { holdFocus } from './in-place.ts'
 import { readAfter } from './reading.svelte.ts'
 
@@ -34,7 +34,7 @@ export class Attempt {
     } catch (error) {
       await readAfter(error)
       const message = await refused(error)
-      this.failure = message && isUnanswered(error) ? errorMessage(error) : message
+      this.failure = message && failureMessage(error, message)
       return false
     } finally {
       this.busy = false

@@ -1,8 +1,7 @@
-import { isLost, isUnanswered, type Message } from '#core/api/errors.ts'
-import { errorMessage } from '#core/api/present.ts'
+import type { Message } from '#core/api/errors.ts'
+import { failureMessage } from '#core/api/present.ts'
 import { settled } from '#core/api/settled.ts'
 import { createViewerChain } from '#core/app/begun.ts'
-import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { logRejection } from '#core/plain/log-rejection.ts'
 import { homeApi } from '../api/home.ts'
 import type { HomeLayout, HomeLayoutRow } from '../records.ts'
@@ -66,27 +65,12 @@ export class LayoutEditor {
       } catch (error) {
         console.error('home layout', error)
         this.#failures++
-        this.failure = isUnanswered(error) ? errorMessage(error) : { key: 'home.customize.error' }
+        this.failure = failureMessage(error, { key: 'home.customize.error' })
         this.shown = this.#confirmed
-        if (isLost(error)) this.#readOnceBack()
       } finally {
         this.#waiting--
       }
     }
     logRejection(this.#inTurn(save))
-  }
-
-  /** The server may have saved it all the same, and tells as soon as it is there again. */
-  #readOnceBack(): void {
-    const stop = connectivity.onRecovery(() => {
-      stop()
-      const read = async () => {
-        this.#confirmed = await homeApi().layout()
-        if (this.#waiting > 0) return
-        this.shown = this.#confirmed
-        this.failure = undefined
-      }
-      logRejection(this.#inTurn(read))
-    })
   }
 }

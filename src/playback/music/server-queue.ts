@@ -99,6 +99,7 @@ export class ServerQueue {
     const state = this.#state
     /** Every change raises the version, and this one alone was asked for. */
     const newerThan = (version: number) => async () => {
+      if (!state.loaded) throw new Error('there is nothing to compare with')
       const fresh = await this.read()
       return fresh.version > version ? fresh : undefined
     }
@@ -108,7 +109,7 @@ export class ServerQueue {
       const before = order()
       for (let tries = 1, { version } = state; ; tries++) {
         try {
-          take(await settled(() => send(version), newerThan(version)), true)
+          take(await settled(() => send(version), newerThan(version), false), true)
           return true
         } catch (error) {
           if (!isOutdated(error)) throw error

@@ -1,5 +1,5 @@
-import { isUnanswered, type Message } from '#core/api/errors.ts'
-import { errorMessage } from '#core/api/present.ts'
+import type { Message } from '#core/api/errors.ts'
+import { failureMessage } from '#core/api/present.ts'
 import { isSo, settled } from '#core/api/settled.ts'
 import { createViewerChain } from '#core/app/begun.ts'
 import { moveRow } from '#core/plain/move-row.ts'
@@ -129,7 +129,7 @@ export class OpenList {
       () => true,
       async (error) => {
         await readAfter(error)
-        this.failure = isUnanswered(error) ? errorMessage(error) : { key: 'social.list.saveError' }
+        this.failure = failureMessage(error, { key: 'social.list.saveError' })
         return false
       },
     )

@@ -1,6 +1,7 @@
+import { settled } from '#core/api/settled.ts'
 import type { MusicState } from '../../music-state.svelte.ts'
 import { musicApi } from '../api.ts'
-import type { MusicQueue, QueueSource } from '../records.ts'
+import type { MusicQueue, QueueEntry, QueueSource } from '../records.ts'
 import type { ServerQueue } from '../server-queue.ts'
 import type { Follower } from './follow.ts'
 import type { Player } from './player.ts'
@@ -22,6 +23,11 @@ interface Parts {
   follower: Follower
 }
 
+const isOf = ({ item }: QueueEntry, source: QueueSource): boolean => {
+  const ids = source.type === 'tracks' ? source.ids : [source.id]
+  return [item.id, item.album_id, ...(item.artists ?? []).map(({ id }) => id)].some((id) => id && ids.includes(id))
+}
+
 /** Arranges the server's queue without disturbing what plays. A change that fails leaves everything as it was. */
 export class QueueChanges implements Arrangement {
   #parts: Parts
@@ -31,12 +37,22 @@ export class QueueChanges implements Arrangement {
   }
 
   async add(source: QueueSource, where: 'next' | 'end'): Promise<void> {
-    const { queue, follower } = this.#parts
-    const added = await queue.change({
-      send: (version) => musicApi().add(source, where, version),
-      take: (changed) => follower.take(changed),
-    })
-    if (!added) throw new Error('the queue was changed elsewhere')
+    const { state, queue, follower } = this.#parts
+    const before = state.loaded && new Set(state.entries.map(({ id }) => id))
+    const send = async () => {
+      const added = await queue.change({
+        send: (version) => musicApi().add(source, where, version),
+        take: (changed) => follower.take(changed),
+      })
+      if (!added) throw new Error('the queue was changed elsewhere')
+      return added
+    }
+    const find = async () => {
+      if (!before) throw new Error('there is nothing to compare with')
+      const { entries } = await musicApi().queue()
+      return entries.some((entry) => !before.has(entry.id) && isOf(entry, source)) || undefined
+    }
+    await settled(send, find)
   }
 
   async move(entryId: string, to: number): Promise<void> {

@@ -271,6 +271,34 @@ test('adding rejects when nothing was added', async () => {
   expect([order(), musicState.conflict]).toEqual(['a', true])
 })
 
+test('what was added without an answer is added once, however often it was asked for', async () => {
+  const server = await playAlbum(['a'], {
+    before({ call }) {
+      if (call !== 'POST /music/queue/items') return
+      const [first] = server.queue.entries
+      if (first && server.queue.entries.length === 1) {
+        server.queue.entries = [first, { id: 'added', item: { ...first.item, id: 'b' } }]
+        server.queue.version++
+      }
+      throw new Error('no answer')
+    },
+  })
+  vi.spyOn(queue, 'read').mockRejectedValue(new Error('no answer'))
+  const add = () => engine.addToEnd({ type: 'track', id: 'b' })
+  await Promise.all([add(), add()])
+  expect(server.queue.entries).toHaveLength(2)
+  await expect(engine.addToEnd({ type: 'track', id: 'c' })).rejects.toThrow('network')
+})
+
+test('what was added without an answer to a queue that is not known yet may be missing there', async () => {
+  queueServer(['a', 'b'], {
+    before() {
+      throw new Error('no answer')
+    },
+  })
+  await expect(engine.addToEnd({ type: 'track', id: 'b' })).rejects.toThrow('network')
+})
+
 test('a missing track is skipped, and music that was paused stays so', async () => {
   const missing = (id: string) => (id === 'b' ? refusal(404, 'not_found') : undefined)
   await playAlbum(['a', 'b', 'c'], { start: missing })
