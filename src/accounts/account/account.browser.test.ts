@@ -461,3 +461,21 @@ test('an older answer does not replace a newer one', async () => {
   await new Promise((resolve) => setTimeout(resolve, 50))
   await expect.element(button('Set a password')).toBeVisible()
 })
+
+test('a password whose change lost its answer is taken for the new one, and the old one is not asked for again', async () => {
+  const noAnswer = () => new Response('<h1>Bad gateway</h1>', { status: 502 })
+  const { table, sent } = await open({ 'PUT /me/password': noAnswer, 'POST /me/step-up': noAnswer })
+  await button('Change the password').click()
+  await page.getByLabelText('Current password').fill('old one')
+  for (const name of ['New password', 'New password again']) {
+    await page.getByLabelText(name, { exact: true }).fill('new words')
+  }
+  await button('Save the password').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('answer did not arrive')
+  table['PUT /me/password'] = refusal(401, 'invalid_password')
+  table['POST /me/step-up'] = ({ body }) =>
+    (body as { password: string }).password === 'new words' ? {} : refusal(401, 'invalid_password')
+  await button('Save the password').click()
+  await expect.element(page.getByText('The password was changed.')).toBeVisible()
+  expect(sent.filter(({ call }) => call === 'PUT /me/password')).toHaveLength(1)
+})
