@@ -125,6 +125,18 @@ test('further pages come by themselves, one that fails only when asked again', a
   expect(screen.searches()).toHaveLength(3)
 })
 
+test('a search that failed is repeated once the server is back, and whoever is typing goes on', async () => {
+  let answer: unknown = refusal(503, 'unavailable')
+  const screen = await open({ [path('ab')]: () => answer })
+  await screen.field.fill('ab')
+  await expect.element(screen.getByText('The search did not work.', { exact: false })).toBeVisible()
+  answer = page(hit('Abbey'))
+  dispatchEvent(new Event('offline'))
+  dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(screen.names()).toEqual(['Abbey']))
+  await expect.element(screen.field).toHaveFocus()
+})
+
 test('the address decides, also on the way back', async () => {
   router.go('/search?q=ab', true)
   let answer: unknown = refusal(503, 'unavailable')
