@@ -33,6 +33,17 @@ test('after five minutes without a word it may have moved, but not what the serv
   expect([place.isOld, ...[110, 120].map((position) => place.isFromHere(position))]).toEqual([false, false, true])
 })
 
+test('what is kept for the server is fresh, though it may still say an older place', async () => {
+  vi.useFakeTimers()
+  const place = new ToldPlace()
+  place.known(100)
+  vi.setSystemTime(Date.now() + 300_000)
+  for (const position of [110, 120]) await place.tell(Promise.resolve('kept'), position)
+  expect([place.isOld, ...[100, 110, 3000].map((each) => place.isFromHere(each))]).toEqual([false, true, true, false])
+  await place.tell(Promise.resolve(), 130)
+  expect(place.isFromHere(100)).toBe(false)
+})
+
 test('an answer that a device gets to after its sleep is as old as the question', async () => {
   vi.useFakeTimers()
   const place = new ToldPlace()

@@ -31,7 +31,7 @@ export class ToldPlace {
     this.#heardAt = Date.now()
   }
 
-  /** The server is being told; `heard` settles with false, or fails, when it has not heard. */
+  /** The server is being told; `heard` settles with false, or fails, when it has not heard, with `kept` when it will. */
   async tell(heard: Promise<unknown>, position: number, of = ''): Promise<void> {
     const place = { position, of }
     const toldAt = Date.now()
@@ -40,7 +40,8 @@ export class ToldPlace {
     // An answer to an older word says nothing when a later one was heard.
     const age = this.#places.indexOf(place)
     if (answer === false || age < 0) return
-    this.#places.splice(0, age)
+    // What is kept for it is safe, but until it has got to that it says an older place.
+    if (answer !== 'kept') this.#places.splice(0, age)
     // A device may have slept before it got to the answer.
     this.#heardAt = Math.max(this.#heardAt, toldAt)
   }

@@ -14,7 +14,7 @@ import type {
  */
 export interface PlaybackApi {
   start(itemId: string, request: PlaybackStartRequest): Promise<PlaybackPlan>
-  /** Answers `false` when the server did not hear of it. */
+  /** Answers `false` when the server did not hear of it, and `kept` when it is to hear later. */
   progress(itemId: string, progress: PlaybackProgress, keepalive?: boolean): Promise<unknown>
   stop(itemId: string, stop: PlaybackStop, keepalive?: boolean): Promise<unknown>
   /** Absent where no choice of tracks is kept. */

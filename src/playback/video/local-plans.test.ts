@@ -100,7 +100,7 @@ test.each([
 ])('what the server did not hear as %s is kept, but never what was watched privately', async (_, failure) => {
   const { api, log, downloads } = setUp(undefined, failure)
   await api.start('film', { device })
-  expect(await api.progress('film', report('streamed'))).toBe(true)
+  expect(await api.progress('film', report('streamed'))).toBe('kept')
   expect(await api.progress('film', report('streamed', { private: true }))).toBe(false)
   expect(log).toEqual(['server progress', expect.objectContaining({ sessionId: 'streamed' }), 'server progress'])
   downloads.stores = false

@@ -139,7 +139,7 @@ export function localPlanApi(
       } catch (error) {
         if (!hasNoAnswer(error)) throw error
       }
-      return keep(itemId, body, profile)
+      return (await keep(itemId, body, profile)) && 'kept'
     },
     async stop(itemId, body, keepalive) {
       if (used?.session === body.session_id) release()
