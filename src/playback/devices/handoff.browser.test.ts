@@ -4,8 +4,11 @@ import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { music } from '../music.ts'
 import { musicState } from '../music-state.svelte.ts'
+import { host } from '../video/host.svelte.ts'
 import { incoming } from './incoming.svelte.ts'
 import { outgoing } from './outgoing.svelte.ts'
+import { remoteControl } from './remote-control.svelte.ts'
+import { type PlayingDevice, remoteDevices } from './remote-devices.svelte.ts'
 
 const song = { id: 'entry', item: { id: 'song', kind: 'track' as const, name: 'Song' } }
 const plays = { entries: [song], currentId: 'entry', engaged: true, wanted: true, playing: true, position: 42 }
@@ -91,6 +94,19 @@ test('a chosen title leaves the music playing', async () => {
   expect(music.stop).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(0)
   expect(sent[0]?.data?.handoff).toEqual({ item_id: 'film', media: 'video', position_s: 60 })
+})
+
+test.each([
+  ['from where it was watched to since', { id: 'film', watch: { position_s: 3000 } }, 3000],
+  ['from where it stood if it was watched to its end since', { id: 'film', watch: { watched: true } }, 60],
+  ['from where it stood if the server does not say', refusal(503, 'updating'), 60],
+])('a film that is paused on another device comes here %s', async (_, answer, place) => {
+  vi.spyOn(remoteDevices, 'sharesProfile').mockReturnValue(true)
+  const open = vi.spyOn(host, 'open').mockReturnValue()
+  answerApi({ 'GET /items/film': answer })
+  const playing = { item_id: 'film', media: 'video', state: 'paused', position_s: 60, volume: 1 }
+  await remoteControl.bringHere({ device: { id: 'tv' }, playing, heardAt: 0 } as PlayingDevice)
+  expect(open).toHaveBeenCalledWith('film', place, expect.anything())
 })
 
 describe('music offered by another device', () => {

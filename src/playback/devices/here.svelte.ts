@@ -98,15 +98,21 @@ export function localHandoff(): LocalPlayback | undefined {
   }
 }
 
+/** Somebody may have watched on elsewhere during a long pause here. */
+export const mayBeOvertaken = (): boolean => host?.controller?.placeIsOld === true
+
+/** Goes on from where the server has the film. */
+export async function catchUp(handoff: Handoff): Promise<void> {
+  const { watch } = await createLibraryApi().item(handoff.item_id)
+  if (watch?.position_s && !watch.watched) handoff.position_s = watch.position_s
+}
+
 /** Settles when the server knows the place, so that another device finds it there. */
 export async function stopHere({ handoff }: LocalPlayback): Promise<void> {
   if (handoff.media === 'audio') return music.stop()
-  const isOld = host?.controller?.placeIsOld
+  const isOld = mayBeOvertaken()
   await host?.close()
-  if (!isOld) return
-  // Somebody may have watched on elsewhere during the long pause.
-  const { watch } = await createLibraryApi().item(handoff.item_id)
-  if (watch?.position_s && !watch.watched) handoff.position_s = watch.position_s
+  if (isOld) await catchUp(handoff)
 }
 
 /** Puts back what was stopped, paused, unless something else was started here since. */

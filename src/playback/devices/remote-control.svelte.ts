@@ -2,7 +2,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { hub } from '#core/hub/hub.svelte.ts'
 import { estimatedPosition, type Handoff, type RemoteCommand } from '../messages.ts'
-import { continueMusic, continueVideo, loadHost } from './here.svelte.ts'
+import { catchUp, continueMusic, continueVideo, loadHost } from './here.svelte.ts'
 import { messageId } from './ids.ts'
 import { type PlayingDevice, remoteDevices } from './remote-devices.svelte.ts'
 import { waitFor } from './wait-for.ts'
@@ -52,8 +52,11 @@ class RemoteControl {
     if (video) void loadHost()
     this.command(device.id, { action: 'stop' })
     await viewer.unlessGone(waitFor(() => !hub.presence.get(device.id)?.now_playing || undefined, STOP_MS))
+    const sharesProfile = remoteDevices.sharesProfile(device.id)
+    // What stood still there may have been watched on elsewhere; without an answer it goes on from where it stood.
+    if (video && handoff.paused && sharesProfile) await viewer.unlessGone(catchUp(handoff).catch(() => {}))
     if (video) return void (await continueVideo(handoff))
-    await continueMusic(handoff, remoteDevices.sharesProfile(device.id))
+    await continueMusic(handoff, sharesProfile)
     // Not before there is a queue to show.
     router.go('/now-playing')
   }
