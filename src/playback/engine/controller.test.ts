@@ -306,6 +306,16 @@ describe('reports', () => {
     expect(sent.flatMap(([, { position_s }]) => position_s ?? []).at(-1)).toBe(clicked)
   })
 
+  test('a title that plays on while the server is away for long does not ask it each second', async () => {
+    const { media, starts, state } = await setUp([{}, refused(0, 'network')])
+    state.heard = false
+    media.run(100)
+    await pass(360)
+    expect(media.paused).toBe(false)
+    expect(starts.length).toBeGreaterThan(2)
+    expect(starts.length).toBeLessThan(30)
+  })
+
   test('a page that is put aside keeps a place that the server has not heard of, and tells it then', async () => {
     const { controller, media, sent, state } = await setUp([{ start_s: 60 }])
     media.run(100)

@@ -196,6 +196,16 @@ test.each<[what: string, before: () => unknown, after: () => unknown, alone: num
     [3000, 3000],
   ],
   [
+    'seen in another version after a long pause',
+    pause,
+    () => {
+      sleep(60)
+      host.controller?.setVersion('director')
+    },
+    [700, 700],
+    [3000, 3000],
+  ],
+  [
     'reloaded while it is paused, and then hidden by another screen',
     pause,
     async () => {
