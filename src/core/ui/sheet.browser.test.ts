@@ -56,6 +56,7 @@ test.for([300, 5000])('where %d pixels of rows are taken out of a steady one, no
   await render(Sheet, { title: 'Rename', onclose() {}, steady: true, children: rows })
   const sheet = dialog().element()
   const top = () => Math.round(sheet.getBoundingClientRect().top)
+  await Promise.all(sheet.getAnimations().map(({ finished }) => finished))
   sheet.scrollTop = height
   const before = [top(), sheet.scrollTop]
   await new Promise(requestAnimationFrame)

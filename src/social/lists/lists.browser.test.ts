@@ -146,7 +146,7 @@ test('pressed again on the same spot, an arrow goes on with the row that has mov
   await expect.element(screen.button('Move b up')).toBeDisabled()
   await screen.button('Move b down').click()
   await expect.element(screen.button('Move a down')).toBeDisabled()
-  expect(screen.changes().at(-1)).toEqual({ item_ids: ['b', 'c', 'a'] })
+  await expect.poll(() => screen.changes().at(-1)).toEqual({ item_ids: ['b', 'c', 'a'] })
 })
 
 test('the focus outlives a move that is taken back', async () => {
