@@ -1,6 +1,7 @@
 import { svelte } from '@sveltejs/vite-plugin-svelte'
 import { defineConfig } from 'vite'
 import { chunkGroups, ENTRY } from './build/chunks.ts'
+import { imports } from './build/imports.ts'
 import { lite } from './build/lite.ts'
 import { buildName, page } from './build/page.ts'
 import { worker } from './build/worker.ts'
@@ -12,7 +13,7 @@ const client = `web/${manifest.version}+${process.env.ORVAN_BUILD ?? buildName(i
 export default defineConfig({
   // The page names its base path itself, so one build serves every path.
   base: './',
-  plugins: [svelte(), page(client), lite(), worker()],
+  plugins: [svelte(), page(client), imports(), lite(), worker()],
   define: { __CLIENT__: JSON.stringify(client) },
   build: {
     target: ['chrome107', 'firefox104', 'safari16'],
