@@ -87,7 +87,7 @@ it('stores what is put back after an answer was lost: a setting, an access and a
   await page.goto('admin?tab=guest')
   for (const expected of [!before, before]) {
     if (expected !== before) lose('PUT', 'admin/guest/settings')
-    await page.getByRole('checkbox').first().press('Space')
+    await page.getByRole('checkbox').first().click()
     await press('Save settings')
     await expect.poll(guests).toBe(expected)
     await page.getByText('Settings saved.').waitFor()
@@ -117,7 +117,7 @@ it('stores what is put back after an answer was lost: a setting, an access and a
   for (const expected of ['18+', right]) {
     if (expected !== right) lose('PATCH', 'profiles/*')
     await family.getByRole('button', { name: /^Edit .?Mia/ }).click()
-    await family.getByRole('radio', { name: expected, exact: true }).press('Space')
+    await family.getByRole('radio', { name: expected, exact: true }).click()
     await family.getByRole('button', { name: 'Save', exact: true }).click()
     await expect.poll(limit).toBe(expected)
     await family.getByRole('dialog').waitFor({ state: 'detached' })
