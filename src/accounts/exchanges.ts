@@ -1,6 +1,7 @@
 import type { CoreExchanges } from '#core/api/core-exchanges.ts'
 import type { BearerTokens } from '#core/api/records.ts'
 import type { HintExchanges } from '#core/hints/exchanges.ts'
+import type { DeviceKindExchanges } from '#core/tv/device-kind.ts'
 import type {
   Account,
   AccountSession,
@@ -10,7 +11,6 @@ import type {
   DeviceCapabilities,
   DeviceCodePoll,
   DeviceCodeStart,
-  DeviceKind,
   EmailStatus,
   InviteLanding,
   LinkedIdentity,
@@ -171,10 +171,12 @@ export interface AccountExchanges {
   '/me/sessions/{session_id}': { delete: { path: { session_id: string }; answer: undefined } }
 }
 
-export interface DeviceExchanges {
+type KindChange = DeviceKindExchanges['/devices/{device_id}']['patch']
+
+export interface DeviceExchanges extends Pick<DeviceKindExchanges, '/devices'> {
   '/devices': { get: { answer: { items: Device[] } } }
   '/devices/{device_id}': {
-    patch: { path: { device_id: string }; body: { name: string } | { kind: DeviceKind }; answer: undefined }
+    patch: Omit<KindChange, 'body'> & { body: KindChange['body'] | { name: string } }
     delete: { path: { device_id: string }; answer: undefined }
   }
   '/me/device/capabilities': { put: { body: DeviceCapabilities; answer: undefined } }

@@ -5,9 +5,10 @@ import { withDeadline } from '../plain/deadline.ts'
 
 export type LayoutKind = 'tv' | 'browser' | 'car'
 
-interface DeviceKindExchanges {
+/** What the layout needs of the account's devices; their own exchanges are built from it. */
+export interface DeviceKindExchanges {
   '/devices': { get: { answer: { items: { id: string; current: boolean }[] } } }
-  '/devices/{device_id}': { patch: { path: { device_id: string }; body: { kind: LayoutKind }; answer: unknown } }
+  '/devices/{device_id}': { patch: { path: { device_id: string }; body: { kind: LayoutKind }; answer: undefined } }
 }
 
 /** A change of the layout waits for the report, but not for a slow network. */
