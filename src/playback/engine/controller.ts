@@ -26,7 +26,17 @@ const FALLBACK_CAPS: MediaCaps = { video_codecs: ['h264'], audio_codecs: ['aac']
 const round = (value: number) => Math.round(value * 10) / 10
 const known = (seconds = 0) => (Number.isFinite(seconds) && seconds > 0 ? seconds : 0)
 
-/** Plays one item from `open` to `close`: asks for plans, carries out choices, reports the progress. */
+/**
+ * Plays one item from `open` to `close`. It asks for plans, has their media loaded and carries out the commands. The
+ * rest is in its parts:
+ *
+ * - `film-place.ts` knows where the film stands, also while its media is elsewhere or still to come;
+ * - `plan.ts` words the request for a plan, `quality.ts` says what a choice of quality means for it;
+ * - `tracks.ts` has the chosen sound and subtitles, `sidecars.ts` the subtitle files that are drawn over the picture;
+ * - `stepper.ts` changes the size of a converted film when the connection gets slower or faster;
+ * - `reports.ts` tells the server where the film is, and knows when the server has to be asked first;
+ * - `recovery.ts` decides what a failed start, a media error or a stall means, and when to try again.
+ */
 export class PlaybackController {
   #env: PlaybackEnv
   #media: Media
@@ -396,20 +406,27 @@ export class PlaybackController {
       this.#reports?.discard(plan)
       return
     }
-    const isOvertaken = !this.#place.startKnown && !this.#reports?.place.isFromHere(plan.start_s)
-    const isElsewhere = isOvertaken && plan.start_s > 0
-    // What is watched to its end has no place at the server: it stays where it is, and plays on only for a viewer.
-    const isWatched = isOvertaken && !isElsewhere
-    if (reason === 'silence' && isWatched) this.pause()
-    if (isWatched) this.#reports?.watched(from)
-    else if (!startKnown) this.#reports?.place.known(plan.start_s)
-    if (mayStay && !isElsewhere) this.#stay(plan)
+    const stands = this.#standsAt(plan)
+    if (stands === 'nowhere') {
+      // Somebody may have watched it to its end: it stays where it is, and plays on only for a viewer.
+      if (reason === 'silence') this.pause()
+      this.#reports?.watched(from)
+    } else if (!startKnown) this.#reports?.place.known(plan.start_s)
+
+    if (mayStay && stands !== 'elsewhere') this.#stay(plan)
     else {
-      const startS = this.#place.planArrived(plan.start_s, this.#duration(plan), otherVersion || isElsewhere)
-      await this.#apply(plan, startS, step)
+      const isMoved = otherVersion || stands === 'elsewhere'
+      await this.#apply(plan, this.#place.planArrived(plan.start_s, this.#duration(plan), isMoved), step)
     }
     // Before the server had answered, nothing could be told.
     if (old && !startKnown) this.#report()
+  }
+
+  /** Where the server has the film, seen from here. It has no place for one that is new or was watched to its end. */
+  #standsAt(plan: PlaybackPlan): 'here' | 'elsewhere' | 'nowhere' {
+    // Whoever has chosen a place, even while the server was asked, goes on there.
+    if (this.#place.startKnown || this.#reports?.place.isFromHere(plan.start_s)) return 'here'
+    return plan.start_s > 0 ? 'elsewhere' : 'nowhere'
   }
 
   /** Nobody has watched on elsewhere: the film plays on without loading anew. */
