@@ -1,14 +1,18 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { viewer } from '#core/app/viewer.svelte.ts'
+import { GoneError, viewer } from '#core/app/viewer.svelte.ts'
 import { type HubMessage, hub } from '#core/hub/hub.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { music } from '../music.ts'
 import { musicState } from '../music-state.svelte.ts'
 import { host } from '../video/host.svelte.ts'
+import { latest } from '../video/testing.ts'
+import { loadHost } from './here.svelte.ts'
 import { incoming } from './incoming.svelte.ts'
 import { outgoing } from './outgoing.svelte.ts'
 import { remoteControl } from './remote-control.svelte.ts'
 import { type PlayingDevice, remoteDevices } from './remote-devices.svelte.ts'
+
+vi.mock('../video/player.ts', () => import('../video/testing.ts'))
 
 const song = { id: 'entry', item: { id: 'song', kind: 'track' as const, name: 'Song' } }
 const plays = { entries: [song], currentId: 'entry', engaged: true, wanted: true, playing: true, position: 42 }
@@ -107,6 +111,40 @@ test.each([
   const playing = { item_id: 'film', media: 'video', state: 'paused', position_s: 60, volume: 1 }
   await remoteControl.bringHere({ device: { id: 'tv' }, playing, heardAt: 0 } as PlayingDevice)
   expect(open).toHaveBeenCalledWith('film', place, expect.anything())
+})
+
+test.each([
+  ['music', 'audio'],
+  ['a film', 'video'],
+] as const)('%s from another device does not go on here for whoever is chosen before it comes', async (_, media) => {
+  vi.spyOn(remoteDevices, 'sharesProfile').mockReturnValue(true)
+  vi.spyOn(host, 'open').mockReturnValue()
+  const chooseAnother = () => viewer.has([{ id: 'ben', kids: false, selected: true }])
+  // The place of a film is asked for last.
+  answerApi({ 'GET /items/salt': chooseAnother })
+  const playing = { item_id: 'salt', media, state: 'paused', position_s: 60 }
+  const brought = remoteControl.bringHere({ device: { id: 'tv' }, playing, heardAt: 0 } as PlayingDevice)
+  if (media === 'audio') chooseAnother()
+  await expect(brought).rejects.toThrow(GoneError)
+  expect(host.open).not.toHaveBeenCalled()
+  expect(music.continueQueue).not.toHaveBeenCalled()
+})
+
+test('a film that gave way to one that does not start comes back, paused where it stood', async () => {
+  answerApi({ 'GET /items/film': { id: 'film', name: 'Film' } })
+  await loadHost()
+  host.open('salt')
+  latest().show({ position: 600 })
+  const handoff = { item_id: 'film', media: 'video', position_s: 42 }
+  incoming.receive({ from_device_id: 'phone', offer_id: 'a', handoff })
+  await vi.waitFor(() => expect(incoming.offer).toBeDefined(), { interval: 1 })
+  incoming.accept()
+  await vi.waitFor(() => expect(latest().opened?.[0]).toBe('film'))
+  latest().show({ status: 'error' })
+  await vi.waitFor(() =>
+    expect(latest().opened).toEqual(['salt', expect.objectContaining({ startS: 600, autoplay: false })]),
+  )
+  await host.close()
 })
 
 describe('music offered by another device', () => {

@@ -4,10 +4,11 @@ import { reloadHooks } from '#core/app/reload.ts'
 import { openVideo } from '#core/app/video.svelte.ts'
 import { answerApi } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { watchAs } from '#core/testing/viewer.ts'
 import type { LibraryItem } from '#library/records.ts'
 import { loadHost, localHandoff, stopHere } from '../devices/here.svelte.ts'
 import { musicState } from '../music-state.svelte.ts'
-import { takeReloadState } from '../reload-state.ts'
+import { saveReloadState, takeReloadState } from '../reload-state.ts'
 import { restore } from '../restore.ts'
 import { host } from './host.svelte.ts'
 import { latest, players } from './testing.ts'
@@ -224,6 +225,15 @@ describe('a reload', () => {
     ])
     await host.close()
     await restore()
+    expect(host.itemId).toBe('')
+  })
+
+  it('brings nothing back for somebody who is chosen before the player has loaded', async () => {
+    watchAs()
+    saveReloadState({ kind: 'mini', itemId: 'e1', private: false, playing: true })
+    const restored = restore()
+    watchAs({}, { id: 'child', kids: true })
+    await restored
     expect(host.itemId).toBe('')
   })
 

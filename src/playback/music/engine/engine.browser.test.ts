@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
+import { onCloseVideo } from '#core/app/video.svelte.ts'
 import { refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { offline } from '#offline/offline.svelte.ts'
@@ -216,6 +217,12 @@ test('quick changes are made one after another, each for the version that the on
   expect(server.calls('GET /music/queue')).toHaveLength(0)
 })
 
+test('a track that is sent down twice at once goes down two places', async () => {
+  await playAlbum(['a', 'b', 'c', 'd'])
+  await Promise.all([engine.move(idOf('a'), 1), engine.move(idOf('a'), 1)])
+  expect(order()).toBe('bcad')
+})
+
 test('positions that wait for a slow server go as one, and none passes a change', async () => {
   let slow: Promise<void> | undefined
   const server = await playAlbum(['a', 'b', 'c'], { before: () => slow })
@@ -297,6 +304,18 @@ test('what was added without an answer to a queue that is not known yet may be m
     },
   })
   await expect(engine.addToEnd({ type: 'track', id: 'b' })).rejects.toThrow('network')
+})
+
+test('music stops under a film that is opened, and closes the film when it is wanted again', async () => {
+  const close = vi.fn(() => musicState.hold(false))
+  onCloseVideo({ close, leave: async () => () => {} })
+  await playAlbum(['a', 'b'])
+  musicState.hold(true)
+  engine.hold(true)
+  expect([musicState.playing, elements().every((element) => element.paused)]).toEqual([false, true])
+  await engine.resume()
+  expect(close).toHaveBeenCalledOnce()
+  expect([musicState.playing, elements().some((element) => !element.paused)]).toEqual([true, true])
 })
 
 test('a missing track is skipped, and music that was paused stays so', async () => {
