@@ -6,6 +6,7 @@ import { type Account, session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { allAnswered } from '#core/testing/traffic.ts'
 import { withStepUp } from './protection/with-step-up.ts'
 import { confirmPINReset, retry, stepUp } from './step-up.ts'
 
@@ -43,6 +44,26 @@ test('a code that no longer works leads back to the choice', async () => {
   await expect.element(button('Send a code by e-mail')).toBeVisible()
   await button('Cancel').click()
   expect(await answer).toBe(false)
+})
+
+test('a passkey that the browser has confirmed after "Cancel" is not sent', async () => {
+  const confirmed = deferred<Credential>()
+  const ask = vi.spyOn(navigator.credentials, 'get').mockReturnValue(confirmed.promise)
+  const sent = answerApi({
+    'POST /auth/passkey/login/start': { challenge_id: 'c', options: { challenge: 'AAEC', allowCredentials: [] } },
+  })
+  const answer = stepUp('passkey')
+  await button('Use a passkey').click()
+  await expect.poll(() => ask.mock.calls.length).toBe(1)
+  await button('Cancel').click()
+  expect(await answer).toBe(false)
+  const bytes = new ArrayBuffer(1)
+  const response = { clientDataJSON: bytes, authenticatorData: bytes, signature: bytes }
+  const getClientExtensionResults = vi.fn(() => ({}))
+  confirmed.resolve({ id: 'k', type: 'public-key', rawId: bytes, response, getClientExtensionResults } as Credential)
+  await expect.poll(() => getClientExtensionResults.mock.calls.length).toBe(1)
+  await allAnswered()
+  expect(sent.map(({ call }) => call)).toEqual(['POST /auth/passkey/login/start'])
 })
 
 test('who can only prove it by signing in again is signed out on the way there', async () => {

@@ -6,6 +6,7 @@ import { session } from '#core/app/session.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { allAnswered } from '#core/testing/traffic.ts'
 import Auth from './Auth.svelte'
 import { DeviceCodeSignIn } from './device-code.svelte.ts'
 import { Invitation } from './invitation.svelte.ts'
@@ -206,7 +207,7 @@ test.each([
 describe('a device code', () => {
   async function waitWith(...polls: object[]) {
     let codes = 0
-    answerApi({
+    const sent = answerApi({
       'POST /auth/device/start': () => ({
         device_code: `d${++codes}`,
         verification_uri_complete: '/link',
@@ -226,7 +227,7 @@ describe('a device code', () => {
         await vi.advanceTimersByTimeAsync(1000)
         check()
       })
-    return { flow, soon }
+    return { flow, soon, sent }
   }
 
   test('that has expired gives way to a new one', async () => {
@@ -237,6 +238,17 @@ describe('a device code', () => {
   test('that was denied is taken off the screen', async () => {
     const { flow, soon } = await waitWith({ status: 'denied' })
     await soon(() => expect([flow.phase, flow.code]).toEqual(['denied', undefined]))
+  })
+
+  test('that is approved after its screen was left signs nobody in', async () => {
+    session.anonymous()
+    const answer = deferred<object>()
+    const { flow, soon, sent } = await waitWith(answer.promise)
+    await soon(() => expect(sent.at(-1)?.call).toBe('POST /auth/device/poll'))
+    flow.close()
+    answer.resolve({ status: 'approved', sign_in: signIn('tv') })
+    await allAnswered()
+    expect(session.status).toBe('anonymous')
   })
 
   test('is still waited for after a poll that failed', async () => {

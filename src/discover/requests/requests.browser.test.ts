@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
@@ -65,6 +65,18 @@ test('a hello during the first load cannot leave the list loading, nor a failure
   answers[MINE] = { items: [request('a')] }
   tell({ type: 'hello' })
   await expect.poll(screen.rows).toEqual(['a'])
+})
+
+test('a request that is under way is looked at every half minute, in case the hub is gone', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const answers = { [MINE]: { items: [request('a', { state: 'searching' })] } }
+  const screen = await open('', answers)
+  const state = () => screen.container.querySelector<HTMLElement>('li[data-id]')?.dataset.state
+  await expect.poll(state).toBe('searching')
+  answers[MINE] = { items: [request('a', { state: 'available' })] }
+  vi.advanceTimersByTime(30_000)
+  await expect.poll(state).toBe('available')
 })
 
 test('a child decides nothing, whatever its account may do', async () => {

@@ -235,12 +235,13 @@ describe('a series', () => {
 describe('missing seasons', () => {
   const known = { ref: 'tmdb:series:1', kind: 'series', name: 'Tide', in_library: { item_id: 'tide' } }
 
-  test('stand among the others with what became of their request, and come in when they arrive', async () => {
+  test('stand among the others, can be requested unless they are on their way, and come in when they arrive', async () => {
     let missing = { missing_seasons: [3, 4], season_requests: { 3: { status: 'searching' } } }
     let third: LibraryItem[] = []
     const sent = serve({
       more: {
         'GET /discover/library/tide': () => ({ ...known, ...missing }),
+        'GET /requests/access': { series: { mode: 'auto' }, uhd: { mode: 'none' }, available: { series: true } },
         'GET /items/s3/children': () => ({ items: third }),
       },
     })
@@ -250,7 +251,7 @@ describe('missing seasons', () => {
         'Season 1',
         'Season 2',
         'Season 3 · Missing Searching',
-        'Season 4 · Missing',
+        'Request season 4',
         'Specials',
       ]),
     )
