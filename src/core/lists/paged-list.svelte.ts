@@ -1,4 +1,5 @@
 import { ApiError } from '../api/errors.ts'
+import { heldUp } from '../api/held-up.ts'
 import type { CursorPage } from '../api/records.ts'
 
 /** What brings a list back as it was. */
@@ -29,6 +30,7 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   /** Of the items; kept, so that a further page costs the same however long the list is. */
   #keys = new Set<string>()
 
+  #loads = 0
   /** Made while a reading is on its way, and maybe missing from its answer. */
   #changes: Change<T>[] = []
 
@@ -48,15 +50,20 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   }
 
   async load(): Promise<void> {
+    const generation = ++this.#loads
+    const fail = (error: unknown) => {
+      if (generation !== this.#loads) return
+      this.error = error
+      this.status = 'error'
+    }
     this.status = 'loading'
     this.error = undefined
     this.#changes = []
     try {
-      const page = await this.#fetch()
-      this.#show(this.#unseen(page.items, new Set()), page, page)
+      const page = await heldUp(this.#fetch(), fail)
+      if (generation === this.#loads) this.#show(this.#unseen(page.items, new Set()), page, page)
     } catch (error) {
-      this.error = error
-      this.status = 'error'
+      fail(error)
     }
   }
 

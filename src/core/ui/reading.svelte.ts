@@ -1,5 +1,6 @@
 import { createSubscriber } from 'svelte/reactivity'
 import { ApiError, hasNoAnswer, isLost, isOutdating } from '../api/errors.ts'
+import { heldUp } from '../api/held-up.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { lookAgain } from '../app/tabs.ts'
 import { keepFocus } from '../tv/focus.ts'
@@ -82,7 +83,11 @@ export class Reading<T> {
     const { signal } = this.#newest
     this.loading = true
     try {
-      const value = await this.#read(signal)
+      const value = await heldUp(this.#read(signal), (error) => {
+        if (signal.aborted) return
+        this.#failure = { error }
+        this.loading = false
+      })
       if (!signal.aborted) keepFocus(() => this.#settle(value))
     } catch (error) {
       if (!signal.aborted) this.#settle(this.#value, { error })

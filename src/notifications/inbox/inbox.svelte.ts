@@ -1,6 +1,8 @@
 import { SvelteSet } from 'svelte/reactivity'
 import type { Message } from '#core/api/errors.ts'
+import { heldUp } from '#core/api/held-up.ts'
 import { ensureServerTexts, errorMessage } from '#core/api/present.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { viewer } from '#core/app/viewer.svelte.ts'
 import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
@@ -53,9 +55,13 @@ export class Inbox {
     return left && { ...left, items: this.items }
   }
 
-  /** What the bell counts has to be in the open list. Answers how to stop. */
+  /** What the bell counts has to be in the open list, and so has what an outage kept from it. Answers how to stop. */
   follow(): () => void {
-    return unreadBadge.onRise(() => void this.#catchUp())
+    const catchUp = () => void this.#catchUp()
+    const undo = [unreadBadge.onRise(catchUp), connectivity.onRecovery(catchUp)]
+    return () => {
+      for (const each of undo) each()
+    }
   }
 
   async #catchUp(): Promise<void> {
@@ -104,7 +110,8 @@ export class Inbox {
 
   async #page(cursor: string | undefined): Promise<NotificationPage> {
     try {
-      const asked = this.#api.list({ limit: PAGE_SIZE, ...(cursor && { cursor }) })
+      const listed = this.#api.list({ limit: PAGE_SIZE, ...(cursor && { cursor }) })
+      const asked = heldUp(listed, (error) => void (cursor || this.#unasked || this.#fail(error)))
       // What has come since the first page is not on a further one.
       const page = await (cursor ? asked : counted(asked))
       if (!cursor && !this.#unasked) this.#marked.clear()

@@ -2,28 +2,26 @@ import { ApiError } from '#core/api/errors.ts'
 import { musicApi } from '../api.ts'
 import type { LyricsLine, TrackLyrics } from '../records.ts'
 
-export type LyricsAnswer = { state: 'ready'; lyrics: TrackLyrics } | { state: 'none' } | { state: 'failed' }
-
 const KEPT = 24
-const answers = new Map<string, LyricsAnswer>()
+const answers = new Map<string, TrackLyrics | null>()
 
-/** What was answered once is not asked for again, but for failures. */
-export async function lyricsOf(itemId: string): Promise<LyricsAnswer> {
+/** Null for a track without any. What was answered once is not asked for again. */
+export async function lyricsOf(itemId: string): Promise<TrackLyrics | null> {
   const known = answers.get(itemId)
-  if (known) return known
-  const answer = await ask(itemId)
-  if (answer.state === 'failed') return answer
-  answers.set(itemId, answer)
+  if (known !== undefined) return known
+  const lyrics = await ask(itemId)
+  answers.set(itemId, lyrics)
   const [oldest] = answers.keys()
   if (answers.size > KEPT && oldest) answers.delete(oldest)
-  return answer
+  return lyrics
 }
 
-async function ask(itemId: string): Promise<LyricsAnswer> {
+async function ask(itemId: string): Promise<TrackLyrics | null> {
   try {
-    return { state: 'ready', lyrics: await musicApi().lyrics(itemId) }
+    return await musicApi().lyrics(itemId)
   } catch (error) {
-    return { state: error instanceof ApiError && error.status === 404 ? 'none' : 'failed' }
+    if (error instanceof ApiError && error.status === 404) return null
+    throw error
   }
 }
 

@@ -1,0 +1,61 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { PagedList } from '../lists/paged-list.svelte.ts'
+import { deferred } from '../testing/deferred.ts'
+import { Reading } from '../ui/reading.svelte.ts'
+import { errorMessage } from './present.ts'
+
+/** What screens load through, and how each says that it is there. */
+const kinds = {
+  reading(asked: Promise<string>) {
+    const reading = new Reading(() => asked)
+    return {
+      load: () => reading.load(),
+      state: () => (reading.failed ? reading.error : reading.waiting ? 'loading' : 'ready'),
+    }
+  },
+  list(asked: Promise<string>) {
+    const list = new PagedList(async () => ({ items: [{ id: await asked }] }))
+    return { load: () => list.load(), state: () => (list.status === 'error' ? list.error : list.status) }
+  },
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  onTestFinished(() => {
+    dispatchEvent(new Event('online'))
+    vi.useRealTimers()
+  })
+})
+
+test.each(Object.keys(kinds) as (keyof typeof kinds)[])(
+  'a %s that waits for the network says so after a while, and still comes',
+  async (kind) => {
+    const { promise, resolve } = deferred<string>()
+    const { load, state } = kinds[kind](promise)
+    const loading = load()
+    await vi.advanceTimersByTimeAsync(9000)
+    expect(state()).toBe('loading')
+
+    dispatchEvent(new Event('offline'))
+    expect(state()).toBe('loading')
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(errorMessage(state())).toEqual({ key: 'error.network', params: {} })
+
+    resolve('here')
+    await loading
+    expect(state()).toBe('ready')
+    expect(vi.getTimerCount()).toBe(0)
+  },
+)
+
+test('of two loads of a list only the newer one counts', async () => {
+  const [older, newer] = [deferred<string>(), deferred<string>()]
+  const asked = [older, newer]
+  const list = new PagedList(async () => ({ items: [{ id: await asked.shift()?.promise }] }))
+  const loading = [list.load(), list.load()]
+  newer.resolve('new')
+  await loading[1]
+  older.reject(new Error('down'))
+  await loading[0]
+  expect([list.status, list.items]).toEqual(['ready', [{ id: 'new' }]])
+})
