@@ -190,6 +190,29 @@ test('two impatient presses of a key are one, also where the first has moved the
   expect(['ArrowLeft', 'Enter'].map((key, i) => counts(watched, 100 + i, key))).toEqual([true, true])
 })
 
+test('an impatient press of a key misses the next row also when the server took its time to remove the first', async () => {
+  rows(['a', 'b'])
+  const [remove, next] = [button('Remove a') as Element, document.querySelectorAll('a')[1] as Element]
+  const counts = (control: Element, timeStamp: number, key = 'Enter') => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+    return control.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+  }
+  async function removeFirst(at: number) {
+    expect(counts(remove, at)).toBe(true)
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(at + 1000)
+    remove.closest('li')?.remove()
+    await Promise.resolve()
+    clock.mockRestore()
+  }
+  const list = document.querySelector('ul')
+  const row = remove.closest('li') as Element
+  await removeFirst(10_000)
+  expect([11_100, 11_500, 11_700].map((at) => counts(next, at))).toEqual([false, false, true])
+  list?.prepend(row)
+  await removeFirst(20_000)
+  expect([counts(next, 21_100, 'ArrowLeft'), counts(next, 21_200)]).toEqual([true, true])
+})
+
 test('a field in its label keeps the double click that picks a word, and the held key that repeats a letter', async () => {
   document.body.innerHTML = '<label>Name <input value="harbour"></label>'
   const field = document.querySelector('input') as HTMLInputElement

@@ -48,16 +48,19 @@ export function watchPresses(): void {
   let tappedAgain: boolean | undefined
   /** The control that took the first half, if one did. */
   let tapped: Element | null = null
+  /** What was pressed last in a list. */
+  let listed: Element | null = null
   /** When it left its list, which may be long after its press: only then did the next row move up. */
   let leftAt = NEVER
   const leaving = new MutationObserver(() => {
-    if (tapped?.isConnected) return
+    if (listed?.isConnected) return
     leftAt = performance.now()
     leaving.disconnect()
   })
-  function awaitLeaving() {
+  function awaitLeaving(control: Element | null) {
     leaving.disconnect()
-    const list = tapped?.closest('li, tr')?.parentElement
+    listed = control
+    const list = control?.closest('li, tr')?.parentElement
     if (list) leaving.observe(list, { childList: true, subtree: true })
   }
   // What a key or a script clicks has no count. A mouse goes on counting as long as it is pressed fast.
@@ -86,7 +89,7 @@ export function watchPresses(): void {
       if (isSecond(event)) return swallow(event)
       if (event.detail === 0) return
       last = { at: event.timeStamp, x: event.clientX, y: event.clientY }
-      awaitLeaving()
+      awaitLeaving(tapped)
     },
     capture,
   )
@@ -106,7 +109,8 @@ export function watchPresses(): void {
       const enter = tvKeyAction(event) === 'select'
       const presses = enter || key === ' '
       // Keys have no double click of their own. The second half may meet what the first has given the focus.
-      const second = repeat || (presses && timeStamp - pressedAt < DOUBLE_MS)
+      const isSoon = timeStamp - pressedAt < DOUBLE_MS || timeStamp - leftAt < DOUBLE_TAP.otherMs
+      const second = repeat || (presses && isSoon)
       // Also one that may be held: at its end a stepper would go back again.
       const ignored = second && presses && (target === pressed ? isSingle(target) : isPressed(target))
       if (!presses) {
@@ -114,7 +118,10 @@ export function watchPresses(): void {
         pressedAt = NEVER
         leftAt = NEVER
         leaving.disconnect()
-      } else if (!ignored) pressedAt = timeStamp
+      } else if (!ignored) {
+        pressedAt = timeStamp
+        awaitLeaving(controlAt(target))
+      }
       if (!second) pressed = target
       else if (ignored) swallow(event)
       // In a field it would send the form again and again, or one that has just opened.
