@@ -35,18 +35,18 @@ export class AdminDoc<T> {
   }
 
   get status(): 'loading' | 'ready' | 'error' {
-    return this.data !== undefined ? 'ready' : this.#failed ? 'error' : 'loading'
+    return this.data !== undefined ? 'ready' : this.failed ? 'error' : 'loading'
   }
 
-  /** A halt is the console's to show. */
-  get #failed(): boolean {
+  /** The last reading failed; a halt is the console's to show. */
+  get failed(): boolean {
     return this.#reading.failed && !(this.#onHalt && haltOf(this.error))
   }
 
   /** Rejects when it fails, so that a poller backs off. */
   async load(): Promise<void> {
     await this.#reading.load()
-    if (this.#failed) throw this.error
+    if (this.failed) throw this.error
   }
 
   /**

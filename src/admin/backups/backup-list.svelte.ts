@@ -15,7 +15,7 @@ export class BackupList {
   backupsNext = $state<string>()
   backupsStatus = $state<'loading' | 'ready' | 'error'>('loading')
   /** Why the list could not be read. */
-  listError = $state.raw<unknown>()
+  listError = $state.raw<Message>()
   /** Why the last creation, import or restore failed. */
   backupError = $state.raw<Message>()
   /** The backup that the server restarts into. */
@@ -60,8 +60,10 @@ export class BackupList {
       this.backupsStatus = 'ready'
       this.#followBackup()
     } catch (error) {
-      this.listError = error
-      if (!this.#noteAuth(error) && this.backups.length === 0) this.backupsStatus = 'error'
+      if (!this.#noteAuth(error) && this.backups.length === 0) {
+        this.backupsStatus = 'error'
+        this.listError = errorMessage(error)
+      }
       throw error
     }
   }

@@ -59,6 +59,23 @@ test('a refused row action says why, ends a confirmation and reads the list agai
     ])
 })
 
+test('a list that cannot be read again after a change does not stand there as it was', async () => {
+  let answer: unknown = { items: [lantern] }
+  await open({
+    'GET /admin/oidc-providers': () => answer,
+    'DELETE /admin/oidc-providers/lantern': () => {
+      answer = refusal(500, 'internal')
+    },
+  })
+  await button('Delete Lantern').click()
+  await button('Delete for good').click()
+  await expect.element(page.getByRole('alert')).toBeVisible()
+  expect(button('Edit Lantern').query()).toBeNull()
+  answer = { items: [] }
+  await button('Try again').click()
+  await expect.element(button('Add a provider')).toBeVisible()
+})
+
 test('a provider that was saved without an answer is listed all the same', async () => {
   const items: unknown[] = []
   const save = () => {

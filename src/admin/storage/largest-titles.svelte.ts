@@ -1,3 +1,5 @@
+import type { Message } from '#core/api/errors.ts'
+import { errorMessage } from '#core/api/present.ts'
 import { PagedList } from '#core/lists/paged-list.svelte.ts'
 import type { AdminApi } from '../api.ts'
 import type { NoteAuth } from '../halt.ts'
@@ -31,8 +33,8 @@ export class LargestTitles {
     return !list || list.loadingMore ? 'loading' : list.moreFailed ? 'error' : list.status
   }
 
-  get titlesError(): unknown {
-    return this.#error
+  get titlesError(): Message | undefined {
+    return this.titlesStatus === 'error' ? errorMessage(this.#error) : undefined
   }
 
   /** The first page of a library, or of all without one. */

@@ -25,7 +25,7 @@ test('only the newest read counts, and it derives the form for the one it replac
   await versions.loadVersions()
   older.resolve(refusal(500, 'internal'))
   await first
-  expect([versions.failed, versions.draft?.form.parallel]).toEqual([false, 3])
+  expect([versions.reading.failed, versions.draft?.form.parallel]).toEqual([false, 3])
 })
 
 test('a scan keeps the edits of the settings, and is read once more unless the view is left', async () => {

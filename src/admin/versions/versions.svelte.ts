@@ -26,20 +26,18 @@ export class Versions {
   shownGroups = $state(GROUPS_AT_ONCE)
   /** Its library stays empty until one is chosen. */
   readonly newRule = $state<RuleDraft>({ library_id: '', pattern: '', action: 'versions_of_main', label: '' })
+  readonly reading = new Reading((signal) => this.#read(signal))
   readonly attempt = new Attempt((error) => note((error instanceof ApiError && noteByStatus[error.status]) || 'error'))
 
   /** Stays until the rule is known to be stored, or the next try would make a second one. */
   #newRuleId = randomHex()
   readonly #api = versionsApi()
-  readonly #reading = new Reading((signal) => this.#read(signal))
   readonly #titles = new SvelteMap<string, string>()
   readonly #asked = new Set<string>()
   #reread: ReturnType<typeof setTimeout> | undefined
   #closed = false
 
-  readonly overview = $derived(this.#reading.value)
-  readonly failed = $derived(this.#reading.failed && !this.#reading.loading)
-  readonly error = $derived(this.#reading.error)
+  readonly overview = $derived(this.reading.value)
   readonly groups = $derived(groupVersionsByItem(this.overview?.groups ?? []))
   readonly suggestions = $derived(this.overview?.suggestions.filter(isOpen) ?? [])
   readonly ready = $derived(this.overview?.jobs.filter(({ state }) => state === 'done') ?? [])
@@ -51,12 +49,12 @@ export class Versions {
     return () => {
       this.#closed = true
       clearTimeout(this.#reread)
-      this.#reading.cancel()
+      this.reading.cancel()
     }
   }
 
   async loadVersions(): Promise<void> {
-    if (!this.#closed) await this.#reading.load()
+    if (!this.#closed) await this.reading.load()
   }
 
   async #read(signal: AbortSignal): Promise<VersionsOverview> {
