@@ -50,7 +50,7 @@ export function stepUp(kinds?: Kinds): Promise<boolean> {
   return shared
 }
 
-/** The same dialog for a forgotten PIN: its proof goes where `recovery` sends it. */
+/** The dialog of `stepUp` for a forgotten PIN: its proof goes where `recovery` sends it. */
 export const confirmPINReset = (recovery: StepUpRecovery, signal: AbortSignal): Promise<boolean> =>
   openStepUpDialog(undefined, recovery, signal)
 

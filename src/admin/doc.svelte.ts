@@ -58,7 +58,7 @@ export class AdminDoc<T> {
     return this.data
   }
 
-  /** The same for callers that leave a failure to `error`. */
+  /** Like `load`, but never rejects: a failure is left to `error`. */
   reload(): Promise<void> {
     return this.#reading.load()
   }

@@ -2,7 +2,7 @@ import { keep, readKept } from '../plain/storage.ts'
 import { shellLink } from '../platform/native-shell.ts'
 
 const PROFILE_KEY = 'orvan.offline.profile'
-/** The same again, unless it is a child's. */
+/** Holds what `PROFILE_KEY` does, unless that is a child's. */
 const GROWN_UP_KEY = 'orvan.offline.grownup'
 const ACCOUNTS_KEY = 'orvan.offline.profiles'
 

@@ -6,7 +6,7 @@ export const settled = new Promise<void>((resolve) => {
   settle = resolve
 })
 
-/** The same for the next screen: a sign-in has a first one of its own. */
+/** Like `settled`, for the next screen: a sign-in has a first one of its own. */
 export const nextSettled = (): Promise<void> => new Promise((resolve) => void waiting.push(resolve))
 
 /** The home screen is painted, or will not be. */

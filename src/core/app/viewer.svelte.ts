@@ -64,7 +64,7 @@ export class Viewer {
     return this.known === 'account' || this.#profile?.kids === false
   }
 
-  /** The same for what needs no server: on a journey nobody but this device says who was chosen last. */
+  /** Like `isGrownUp`, for what needs no server: on a journey nobody but this device says who was chosen last. */
   get isGrownUpHere(): boolean {
     const isUnheard = this.#signIn === undefined && this.#profile === undefined
     return isUnheard ? wasGrownUp() : this.isGrownUp

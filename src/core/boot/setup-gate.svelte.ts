@@ -45,7 +45,7 @@ class SetupGate {
     this.#settle(await askForSetup(delays))
   }
 
-  /** The same, unseen: what stands on the page stays until the server has another answer. */
+  /** Like `check`, but unseen: what stands on the page stays until the server has another answer. */
   async checkAgain(): Promise<void> {
     const status = await askForSetup([])
     if (this.isStuck) this.#settle(status)

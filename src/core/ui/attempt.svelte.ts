@@ -42,7 +42,7 @@ export class Attempt {
     }
   }
 
-  /** The same for an action that answers what to say about its success. */
+  /** Like `run`, for an action that answers what to say about its success. */
   change(action: () => Promise<Message | undefined>, refused = this.#refused): Promise<boolean> {
     return this.run(async () => {
       this.notice = await action()

@@ -33,7 +33,7 @@ export function rememberFocus(): () => void {
   return () => void tick().then(() => focusNear(spot))
 }
 
-/** The same for an action that disables its control while it works. The answer must be called however it ends. */
+/** Like `rememberFocus`, for an action that disables its control. The answer must be called however it ends. */
 export function holdFocus(): () => void {
   const [giveBack, release] = [rememberFocus(), holdSpot()]
   return () => {

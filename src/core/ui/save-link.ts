@@ -8,7 +8,7 @@ export function saveLink(address: string, name: string): void {
   link.remove()
 }
 
-/** The same for what the page already holds. */
+/** Like `saveLink`, for what the page already holds. */
 export function saveBlob(content: Blob, name: string): void {
   const address = URL.createObjectURL(content)
   saveLink(address, name)

@@ -112,7 +112,7 @@ export function serializeLibraryQuery(kind: LibraryKind, query: LibraryQuery): s
   return String(address) && `?${address}`
 }
 
-/** The same for the server. */
+/** What the server is asked for. */
 export function libraryItemsQuery(query: LibraryQuery): LibraryItemsQuery {
   const { view, sort, order, filters, genres } = query
   return {

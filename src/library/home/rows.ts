@@ -21,7 +21,7 @@ export const distinctCards = (entries: readonly HomeEntry[]): HomeEntry[] => [
 export const mergeFriendsRow = (shown: HomeRow[], fresh: readonly HomeRow[]): HomeRow[] =>
   mergeRow(shown, fresh, 'friends')
 
-/** The same for what the viewer goes on with, perhaps on another device. */
+/** Like `mergeFriendsRow`, for what the viewer goes on with, perhaps on another device. */
 export const mergeContinueRow = (shown: HomeRow[], fresh: readonly HomeRow[]): HomeRow[] =>
   mergeRow(shown, fresh, 'continue')
 

@@ -63,7 +63,7 @@ export class Watching {
     if (fields.heard !== (record.heard ?? watchFields().heard)) await this.#note(record, fields)
   }
 
-  /** The same for all copies while the server can be asked: on the way nobody could. */
+  /** Like `catchUp`, for all copies while the server can be asked: on the way nobody could. */
   async catchUpAll(): Promise<void> {
     const copies = this.#parts.stock.held.ready.filter(({ kind }) => kind !== 'track')
     const begun = copies.length > 0 && (await homeApi(backgroundApi()).latest(MOST_BEGUN).catch(ignore))

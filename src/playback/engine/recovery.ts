@@ -34,7 +34,7 @@ export interface Playback {
   /** Keeps the position while the media may lose it. */
   hold(): void
   replan(reason: string): void
-  /** The same, but the film goes on without the piece that is missing there. */
+  /** Like `replan`, but the film goes on without the piece that is missing there. */
   leaveOut(seconds: number): void
   /** Loads again from the held position. */
   resume(): void

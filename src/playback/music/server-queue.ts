@@ -58,7 +58,7 @@ export class ServerQueue {
     this.#accepted.call(queue)
   }
 
-  /** The same while nothing plays here that it could disturb. */
+  /** Like `accept`, while nothing plays here that it could disturb. */
   show(queue: MusicQueue): void {
     this.accept(queue)
     if (queue.resume_here !== true) this.#state.offerBar(false)

@@ -181,7 +181,7 @@ class VideoHost {
     return this.#closing
   }
 
-  /** The same for somebody who may want it back: answers how it is opened there again. */
+  /** Like `close`, for somebody who may want it back: answers how it is opened there again. */
   async leave(): Promise<() => void> {
     const { itemId, private: hidden } = this
     const startS = this.#returnS
@@ -342,7 +342,7 @@ class VideoHost {
       history.replaceState(history.state, '', router.href(`${playPath(itemId)}?t=${position}`))
   }
 
-  /** The same when there is no time left for the address; false when the browser keeps nothing. */
+  /** Like `saveForReload`, when there is no time left for the address; false when the browser keeps nothing. */
   #endForReload(): boolean {
     const playback = this.#forReload()
     // First, as it forgets what was kept.

@@ -108,7 +108,7 @@ export class IntegrationEditor<Settings = unknown> {
     )
   }
 
-  /** The same for a form whose whole is saved: it is tested on top of what others have saved since it was opened. */
+  /** Like `test`, for a form whose whole is saved: on top of what others have saved since it was opened. */
   testLatest(request: () => Promise<MailTest | ServiceCheck>): Promise<void> {
     return this.test(async () => {
       await this.doc.latest()
@@ -139,7 +139,7 @@ export class IntegrationEditor<Settings = unknown> {
     })
   }
 
-  /** The same for a form that `testLatest` has tested: it is saved just as it passed. */
+  /** Saves a form that `testLatest` has tested, just as it passed. */
   saveTested<Form extends object>(
     draft: Draft<Settings | undefined, Form>,
     send: (form: Form) => Promise<Settings>,
@@ -147,7 +147,7 @@ export class IntegrationEditor<Settings = unknown> {
     return this.save(() => draft.saveAsIs(() => this.doc.latest(), send))
   }
 
-  /** The same for a form that was never tested as a whole: it goes on top of what others have saved since. */
+  /** Saves a form that was never tested as a whole, on top of what others have saved since. */
   saveDraft<Form extends object>(
     draft: Draft<Settings | undefined, Form>,
     send: (form: Form) => Promise<Settings>,

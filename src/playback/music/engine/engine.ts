@@ -32,7 +32,7 @@ export interface MusicEnv {
   /** Tells what other devices do to the queue. */
   watch: QueueWatch
   api: PlaybackApi
-  /** The same for what is not urgent: a failure there does not count as a lost server. */
+  /** Like `api`, for what is not urgent: a failure there does not count as a lost server. */
   quietApi: PlaybackApi
 }
 

@@ -15,7 +15,7 @@ interface Parts {
   state: Readonly<MusicState>
   commands: Commands
   start(entry: QueueEntry, from: number, play: boolean): Promise<void>
-  /** The same for another entry than the current one. */
+  /** Like `start`, for another entry than the current one. */
   goTo(entry: QueueEntry, play: boolean): Promise<void>
 }
 
