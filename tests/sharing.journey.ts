@@ -62,7 +62,7 @@ it('a remote orders a list and takes titles off it and off the watchlist', async
   await focusIsOn(tv.locator('[data-grid] a').first())
 })
 
-it('the way back from a title leads to where its list was left', async ({ visit }) => {
+it('the way back leads to where a list, or Sharing, was left', async ({ visit }) => {
   const page = await visit({ as: 'anna@orvan.test', device: 'phone' })
   const place = () => page.evaluate(() => scrollY)
   for (const path of ['lists/list-rainy-sunday', 'watchlist', 'recommendations', 'notifications', 'friends']) {
@@ -77,6 +77,13 @@ it('the way back from a title leads to where its list was left', async ({ visit 
     await page.goBack()
     await expect.poll(place).toBe(before)
   }
+
+  await page.goto('sharing')
+  await expect.poll(() => page.evaluate(() => scrollTo(0, 600)).then(place)).toBe(600)
+  await page.getByRole('link', { name: 'Home', exact: true }).click()
+  await page.getByRole('button', { name: 'Customize' }).waitFor()
+  await page.goBack()
+  await expect.poll(place).toBe(600)
 })
 
 it('a child on an administrator’s account manages nobody', async ({ visit }) => {

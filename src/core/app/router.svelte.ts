@@ -1,4 +1,5 @@
 import { Listeners } from '../plain/listeners.ts'
+import { randomHex } from '../plain/random-id.ts'
 import { matchRoute, type Route, type RouteMatch, routeById } from './routes.ts'
 import { basePath } from './server.ts'
 
@@ -13,12 +14,22 @@ function pathOf(pathname: string): string {
   return path === '' || path === '/' ? '/home' : path
 }
 
+/** An entry of the history gets its name when it is first shown, and keeps it over a reload. */
+function entryName(): string {
+  const known = history.state?.orvanEntry
+  if (known) return known
+  const name = randomHex()
+  history.replaceState({ ...history.state, orvanEntry: name }, '')
+  return name
+}
+
 class Router {
   #path = $state(pathOf(location.pathname))
   #search = $state(location.search)
   #query = $derived(new URLSearchParams(this.#search))
   #match = $derived(matchRoute(this.#path))
   #landing = location.pathname
+  #entry = entryName()
 
   #leaving = new Listeners()
   /** The history led here, not a link. */
@@ -37,6 +48,11 @@ class Router {
   /** The path that the browser has loaded; the sign-in or the picker may have led elsewhere since, and lead back. */
   get landing(): string {
     return this.#landing
+  }
+
+  /** The entry of the history that is on show. An address may have several, each left at another place. */
+  get entry(): string {
+    return this.#entry
   }
 
   /** Called before the address changes, while the screen still stands as it was left. */
@@ -71,6 +87,7 @@ class Router {
   #read(): void {
     this.#path = pathOf(location.pathname)
     this.#search = location.search
+    this.#entry = entryName()
   }
 
   /** The link target of an in-app path; the empty path gives the application's base. */

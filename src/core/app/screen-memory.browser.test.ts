@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { router } from './router.svelte.ts'
 import { bumpScope } from './scope.ts'
 import { recallScreen, rememberScreen } from './screen-memory.ts'
 
@@ -11,4 +12,16 @@ test('keeps the twelve screens stored last, for the current profile only', () =>
   expect(recallScreen('screen 3')).toBeDefined()
   bumpScope()
   expect(recallScreen('screen 13')).toBeUndefined()
+})
+
+test('each entry of the history has its own, also of the same address', async () => {
+  for (const place of [100, 200]) {
+    router.go('/library/films')
+    expect(recallScreen('films')).toBeUndefined()
+    rememberScreen('films', undefined, place)
+  }
+  history.back()
+  await expect.poll(() => recallScreen('films')?.scrollY).toBe(100)
+  history.forward()
+  await expect.poll(() => recallScreen('films')?.scrollY).toBe(200)
 })

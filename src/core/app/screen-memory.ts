@@ -1,3 +1,4 @@
+import { router } from './router.svelte.ts'
 import { scopeKey } from './scope.ts'
 
 const MOST = 12
@@ -9,9 +10,9 @@ export interface RememberedScreen<T = unknown> {
 }
 
 const screens = new Map<string, RememberedScreen>()
-const fullKey = (key: string) => `${scopeKey()}|${key}`
+const fullKey = (key: string) => `${scopeKey()}|${router.entry}|${key}`
 
-/** Keeps what a screen needs to come back to where it was left. */
+/** Keeps what a screen needs to come back to where it was left, for the entry of the history that shows it. */
 export function rememberScreen(key: string, snapshot: unknown, scrollY: number, requestRevision = 0): void {
   const full = fullKey(key)
   screens.delete(full)

@@ -112,6 +112,14 @@ test('back brings the reader to the same place without asking; a link starts at 
   router.go('/library/films')
   await vi.waitFor(() => expect(sent).toHaveLength(4))
   expect(scrollY).toBe(0)
+
+  // Opened twice, it was left at two places.
+  await vi.waitFor(() => expect(names()).toContain('film 0'))
+  scrollTo(0, 300)
+  history.back()
+  await vi.waitFor(() => expect(scrollY).toBe(700))
+  history.forward()
+  await vi.waitFor(() => expect(scrollY).toBe(300))
 })
 
 test.each([

@@ -157,15 +157,17 @@ test('an artist plays only what is there, and says when that failed', async () =
   await expect.element(getByRole('alert')).toHaveTextContent('Could not change the queue')
 })
 
-test('who comes back from an album finds its artist as it was left', async () => {
-  const albums = Array.from({ length: 60 }, (_, n) => ({ ...album, id: `a${n}` }))
+test.each([
+  ['artist', album],
+  ['album', track('t', 1)],
+])('who comes back to an %s finds it as it was left', async (kind, child) => {
   answerApi({
     ...albumAnswers,
-    'GET /items/x': { id: 'x', kind: 'artist', name: 'X' },
-    'GET /items/x/children': { items: albums },
+    'GET /items/x': { id: 'x', kind, name: 'X' },
+    'GET /items/x/children': { items: Array.from({ length: 60 }, (_, n) => ({ ...child, id: `x${n}` })) },
   })
-  const { getByText } = await open('/artist/x')
-  await expect.element(getByText('60 albums')).toBeVisible()
+  const { getByText } = await open(`/${kind}/x`)
+  await expect.element(getByText(/^60 (albums|tracks)/)).toBeVisible()
   scrollTo(0, 700)
   router.go('/album/a')
   scrollTo(0, 0)

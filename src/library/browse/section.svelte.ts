@@ -1,4 +1,5 @@
 import { type Place, returnTo } from '#core/app/place.ts'
+import { router } from '#core/app/router.svelte.ts'
 import { scopeKey } from '#core/app/scope.ts'
 import { recallScreen, rememberScreen } from '#core/app/screen-memory.ts'
 import { PagedList, type PagedSnapshot } from '#core/lists/paged-list.svelte.ts'
@@ -20,6 +21,8 @@ export interface Wanted {
 
 interface Listing {
   key: string
+  /** Of the history, which it was listed for. */
+  entry: string
   kind: LibraryKind
   library: string
   view: LibraryView
@@ -87,10 +90,11 @@ export class Section {
   show({ kind, library, query }: Wanted): boolean {
     const key = `${kind}|${queryKey(library.id, query)}`
     const scope = scopeKey()
+    const { entry } = router
     const old = this.#listing
     // Only the entry of the history that showed it brings a listing back: a link opens it anew.
     const known = history.state?.orvanBrowse === key
-    if (known && old?.key === key && old.scope === scope) return false
+    if (known && old?.key === key && old.entry === entry && old.scope === scope) return false
     const left = known ? recallScreen<Left>(key) : undefined
     history.replaceState({ ...history.state, orvanBrowse: key }, '')
 
@@ -101,6 +105,7 @@ export class Section {
     this.#before = !left && old?.kind === kind && shown?.first ? shown : undefined
     this.#listing = {
       key,
+      entry,
       kind,
       library: library.id,
       view: query.view,
