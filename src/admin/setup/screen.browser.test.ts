@@ -49,3 +49,36 @@ test('a step that could not be loaded says so in the middle, not in the place of
   const { left, right } = again.element().getBoundingClientRect()
   expect((left + right) / 2).toBeCloseTo(document.documentElement.clientWidth / 2, 0)
 })
+
+// Its clock runs ahead, so no true click may follow.
+test('a slow double tap on Next does not press that of the step which it has opened', async () => {
+  const sent = answerApi({
+    'GET /setup': { completed: false, admin_created: true, steps: [], services: [] },
+    'PUT /setup/google-oauth': {},
+    'PUT /setup/tmdb': {},
+  })
+  await i18n.ready()
+  await i18n.ensure('setup', 'server')
+  router.go('/setup/google_oauth', true)
+  await render(Setup)
+  const key = page.getByRole('textbox', { name: 'TMDB API key' })
+  async function tapNext(timeStamp: number) {
+    await expect.element(button('Next')).toBeEnabled()
+    for (const event of [
+      new PointerEvent('pointerdown', { bubbles: true, pointerType: 'touch' }),
+      new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }),
+    ])
+      button('Next')
+        .element()
+        .dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+  }
+  const start = performance.now() + 10_000
+
+  await tapNext(start)
+  await expect.element(key).toBeVisible()
+  await tapNext(start + 500)
+  await key.fill('a key')
+  await tapNext(start + 1000)
+  await expect.poll(() => router.path).toBe('/setup/summary')
+  expect(sent.filter(({ call }) => call === 'PUT /setup/tmdb').map(({ body }) => body)).toEqual([{ api_key: 'a key' }])
+})
