@@ -24,7 +24,7 @@ import {
   type ServiceDraft,
   type SetupDraft,
 } from './draft.ts'
-import type { Acceleration, HardwareProbe, SetupState } from './records.ts'
+import type { Acceleration, AdminBody, HardwareProbe, SetupState } from './records.ts'
 import { defaultDevices } from './tables.ts'
 import { Verdict } from './verdict.svelte.ts'
 
@@ -63,10 +63,14 @@ export class SetupForms {
 
   #calls: SetupApi
   /** The administrator that was asked for without a clear answer. */
-  #unanswered: string | undefined
+  #unanswered: AdminBody | undefined
 
   constructor(calls: SetupApi) {
     this.#calls = calls
+  }
+
+  get unansweredEmail(): string | undefined {
+    return this.#unanswered?.email
   }
 
   /** The chosen mail provider is the one for which the server holds a secret. */
@@ -112,12 +116,11 @@ export class SetupForms {
   /** That the administrator exists is no failure when an earlier try with the same values lost its answer. */
   async createAdmin(): Promise<void> {
     const body = adminBody(this.draft.admin, i18n.locale)
-    const values = JSON.stringify(body)
     try {
       await this.#calls.createAdmin(body)
     } catch (error) {
-      if (isLost(error)) this.#unanswered = values
-      if (!hasCode(error, 'admin_exists') || this.#unanswered !== values) throw error
+      if (isLost(error)) this.#unanswered = body
+      if (!hasCode(error, 'admin_exists') || JSON.stringify(this.#unanswered) !== JSON.stringify(body)) throw error
     }
     this.#unanswered = undefined
   }

@@ -142,6 +142,14 @@ describe('the administrator step', () => {
     expect([wizard.segment, draft.admin.password, draft.email.testTo]).toEqual(['services', '', 'a@b.c'])
   })
 
+  test('keeps the address when the server turns out to have made the account', async () => {
+    const { wizard, table, row } = await typeAdmin(() => refusal(500, 'internal'))
+    await wizard.save('admin')
+    table['GET /setup'] = underWay
+    await wizard.opening.load()
+    expect([wizard.segment, row('admin')?.detail]).toEqual(['services', 'a@b.c'])
+  })
+
   test.each([
     ['the same', 'long enough', undefined, 'a@b.c'],
     ['another', 'thought better', 'error.admin_exists', ''],

@@ -162,7 +162,7 @@ export class SetupStore {
     this.#wanted = undefined
     this.accepted = true
     forms.follow()
-    if (adminIsNews) this.#rememberAdmin(perTab.get(ADMIN_EMAIL_KEY) ?? '')
+    if (adminIsNews) this.#rememberAdmin(forms.unansweredEmail ?? perTab.get(ADMIN_EMAIL_KEY) ?? '')
   }
 
   #holdToken(token: string): void {
