@@ -88,7 +88,8 @@ it('waits while a trailer plays, as a film in the mini player does', async ({ vi
 it('goes on when the network returns, however often Next was pressed without it', async ({ visit }) => {
   const page = await visit({ as: 'anna@orvan.test' })
   await page.goto('album/arrivals')
-  await page.getByRole('button', { name: 'Play', exact: true }).click()
+  // The bar may offer to go on with the music of the test before.
+  await page.getByRole('main').getByRole('button', { name: 'Play', exact: true }).click()
   const bar = page.getByRole('region', { name: 'Music player' })
   await bar.getByRole('button', { name: 'Pause' }).waitFor()
   await page.context().setOffline(true)

@@ -365,6 +365,50 @@ test.each([
   expect(musicState.playing ? 'playing' : 'paused').toBe(expected)
 })
 
+test.each(['at once', 'later'])(
+  'a track that loses its network before it sounds begins when that returns %s',
+  async (when) => {
+    let cut = true
+    const server = queueServer(['a'], {
+      start() {
+        if (!cut) return
+        dispatchEvent(new Event('offline'))
+        return { url: 'cut-off.mp3' }
+      },
+    })
+    const comeBack = () => {
+      cut = false
+      dispatchEvent(new Event('online'))
+    }
+    vi.spyOn(offline, 'findCopy').mockImplementation(() => {
+      if (when === 'at once') comeBack()
+      return undefined
+    })
+    await engine.play(album)
+    if (when === 'later') {
+      await vi.waitFor(() => expect(musicState.error).toBe('offline'))
+      await vi.waitFor(() => expect(elements().every((element) => element.paused)).toBe(true))
+      comeBack()
+    }
+    await vi.waitFor(() => expect(server.calls('a/start')).toHaveLength(2))
+    await vi.waitFor(() => expect([musicState.playing, musicState.buffering]).toEqual([true, false]))
+  },
+)
+
+test('a start that the network has cut off is made again when that returns before it fails', async () => {
+  const failure = deferred()
+  const server = queueServer(['a', 'b'], {
+    start: () => (server.calls('/start').length === 1 ? failure.promise.then(() => Response.error()) : undefined),
+  })
+  dispatchEvent(new Event('offline'))
+  const started = engine.play(album)
+  await vi.waitFor(() => expect(server.calls('a/start')).toHaveLength(1))
+  dispatchEvent(new Event('online'))
+  failure.resolve()
+  await started
+  await vi.waitFor(() => expect([playing(), musicState.playing, musicState.buffering]).toEqual(['a', true, false]))
+})
+
 test('a damaged file is tried three times, and again when somebody asks', async () => {
   const url = URL.createObjectURL(new Blob(['noise'], { type: 'audio/wav' }))
   let damaged = true

@@ -1,3 +1,4 @@
+import { hasNoAnswer } from '#core/api/errors.ts'
 import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { closeVideo } from '#core/app/video.svelte.ts'
 import { DeadlineError, withDeadline } from '#core/plain/deadline.ts'
@@ -107,12 +108,16 @@ export class Player {
 
     const slot = slots.current
     const token = slot.begin(entry)
+    const isWanted = () => isLatest() && token === slot.token
+    const epoch = connectivity.recovered
     state.loadedAhead(0)
     try {
-      if (!(await this.#load(slot, entry, from, () => isLatest() && token === slot.token))) return
+      if (!(await this.#load(slot, entry, from, isWanted))) return
     } catch (error) {
-      if (isLatest()) await this.#recovery.startFailed(error, entry, aloud)
-      return
+      if (!isWanted()) return
+      // The network returned before this was known to have failed, and nothing else will take it up.
+      if (hasNoAnswer(error) && epoch !== connectivity.recovered) return this.start(entry, from, play)
+      return this.#recovery.startFailed(error, entry, aloud)
     }
     slots.showQuality()
     preload.soon()
@@ -243,7 +248,8 @@ export class Player {
     on('pause', () => {
       if (element.ended || !element.paused) return
       stalls.end()
-      state.halted()
+      // Browsers also pause what did not load, and nobody has asked for that.
+      if (!element.error) state.halted()
       controls.show('paused')
     })
     on('waiting', () => {

@@ -73,7 +73,8 @@ export class Recovery {
     const epoch = connectivity.recovered
     const mayBeLost = !connectivity.offline && src.startsWith('http')
     if (mayBeLost && (await probeMediaStatus(src)) === 0) await connectivity.confirmLoss(epoch)
-    const canStart = connectivity.online || (await hasSpare(entry.item.id))
+    // The network may return meanwhile.
+    const canStart = (await hasSpare(entry.item.id)) || connectivity.online
     if (!isLatest()) return
     if (!canStart && connectivity.offline) return state.halted('offline')
     if (!canStart || this.#tries >= MAX_TRIES) return state.halted('failed')
