@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import type { SeasonEpisodes } from '../../api/seasons.ts'
@@ -47,4 +48,21 @@ test.each(['a reload', 'the reading after a refused mark'])('%s does not undo a 
   release()
   await reading
   expect(seen()).toEqual(['e2'])
+})
+
+test.each([
+  [0, 'is away', false],
+  [5000, 'does not answer', true],
+])('a press on "Watch" waits %i ms for what is next when the server %s', async (ms, _, online) => {
+  const { series, holdReading } = await open()
+  const { asked, release } = holdReading()
+  vi.useFakeTimers({ now: Date.now() + 360_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.spyOn(connectivity, 'online', 'get').mockReturnValue(online)
+  const since = Date.now()
+  const waited = Promise.resolve(series.untilFresh()).then(() => Date.now() - since)
+  await asked
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await waited).toBe(ms)
+  release()
 })

@@ -1,6 +1,10 @@
 import { ApiError } from '#core/api/client.ts'
+import { connectivity } from '#core/app/connectivity.svelte.ts'
 import { GoneError, viewer } from '#core/app/viewer.svelte.ts'
+import { withDeadline } from '#core/plain/deadline.ts'
+import { playPath } from '#core/ui/text.ts'
 import { offline } from '#offline/offline.svelte.ts'
+import { FRESH_MS } from '#playback/told-place.ts'
 import { markWatched } from '../../actions/overrides.svelte.ts'
 import { createLibraryApi } from '../../api/library.ts'
 import { readSeasons, type SeasonEpisodes } from '../../api/seasons.ts'
@@ -8,6 +12,9 @@ import type { LibraryItem } from '../../records.ts'
 import type { Title } from '../title.svelte.ts'
 import { markListWatched, watchedOn } from './episodes.ts'
 import { watchedQueue } from './watched-queue.ts'
+
+/** Whoever presses "Watch" waits no longer to learn which episode is next. */
+const PATIENCE_MS = 5000
 
 /** The store that sends marks once there is a connection again. */
 const canKeepMarks = () => offline.supported && offline.status !== 'unavailable'
@@ -36,11 +43,18 @@ export class Series {
   upNext = $derived(this.next ?? this.#episodes[0])
   /** The next episode, if it was begun. */
   continuing = $derived(this.next?.watch?.position_s ? this.next : undefined)
+  /** Where "Watch" leads. */
+  watchPath = $derived(
+    this.upNext && playPath(this.upNext.id) + (!this.next && this.upNext.watch?.position_s ? '?t=0' : ''),
+  )
   season = $derived(this.seasons.find(({ card }) => card.id === this.#chosen) ?? this.seasons[0])
   allWatched = $derived(this.season?.episodes.every(({ watch }) => watch?.watched) ?? false)
 
   /** Answers to an older reading are dropped. */
   #generation = 0
+  /** By the clock: a device may have slept since. */
+  #readAt = 0
+  #refreshing: Promise<void> | undefined
   #markSeq = 0
   #inFlight = 0
   /** Ends when every mark so far has been answered. */
@@ -82,6 +96,7 @@ export class Series {
   /** Reads the seasons. Those on the screen stay until the new ones are there, and when none come. False when a newer reading took over. */
   async load(): Promise<boolean> {
     const generation = ++this.#generation
+    this.#readAt = Date.now()
     this.status = 'loading'
     await this.#read(generation)
     return generation === this.#generation
@@ -169,7 +184,31 @@ export class Series {
   }
 
   /** A season that was missing has arrived, or somebody may have watched on elsewhere. */
-  async refresh(): Promise<void> {
+  refresh(): Promise<void> {
+    this.#readAt = Date.now()
+    const refreshing = this.#refresh().finally(() => {
+      if (this.#refreshing === refreshing) this.#refreshing = undefined
+    })
+    this.#refreshing = refreshing
+    return refreshing
+  }
+
+  /** A TV never hides its page, so there a press after a long time says that somebody is back. */
+  refreshOld(): void {
+    if (Date.now() - this.#readAt >= FRESH_MS) void this.refresh()
+  }
+
+  /**
+   * What a press on "Watch" has to wait for, since another episode may be next by now. Without the server there is
+   * nothing to wait for, and the episode that is known may be on this device.
+   */
+  untilFresh(): Promise<void> | undefined {
+    this.refreshOld()
+    const refreshing = this.#refreshing
+    return refreshing && connectivity.online ? withDeadline(() => refreshing, PATIENCE_MS).catch(() => {}) : undefined
+  }
+
+  async #refresh(): Promise<void> {
     if (this.status !== 'ready') return
     const [generation, markSeq] = [this.#generation, this.#markSeq]
     try {
