@@ -176,6 +176,17 @@ describe('without an answer', () => {
     expect(await failure(call(client.GET('/things')))).toMatchObject({ status: 0, code: 'network' })
   })
 
+  test('a server for which a proxy refuses is lost until it answers itself, with whatever status', async () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    server = () => new Response('Bad Gateway', { status: 502 })
+    expect(await failure(call(client.GET('/things')))).toMatchObject({ status: 502 })
+    await vi.waitFor(() => expect(connectivity.unreachable).toBe(true))
+    server = () => refusal(503, 'unavailable')
+    await vi.advanceTimersByTimeAsync(20_000)
+    await vi.waitFor(() => expect(connectivity.online).toBe(true))
+  })
+
   test('a read is repeated once when the network is back, a write never', async () => {
     server = () => {
       dispatchEvent(new Event('offline'))

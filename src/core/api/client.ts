@@ -7,6 +7,7 @@ import { session } from '../app/session.svelte.ts'
 import { lookAgain } from '../app/tabs.ts'
 import { viewer } from '../app/viewer.svelte.ts'
 import { DeadlineError, withDeadline } from '../plain/deadline.ts'
+import { isProxyRefusal } from '../plain/foreign-answer.ts'
 import { randomHex } from '../plain/random-id.ts'
 import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
@@ -190,6 +191,7 @@ export async function fetchPage(request: Request, recover = true): Promise<Respo
       if (watched) void connectivity.confirmLoss(epoch)
       throw new ForeignAnswer(unreachableError())
     }
+    if (watched && isProxyRefusal(answer)) void connectivity.confirmLoss(epoch)
     return answer
   }
 

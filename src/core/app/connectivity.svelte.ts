@@ -1,4 +1,5 @@
 import { withDeadline } from '../plain/deadline.ts'
+import { isProxyRefusal } from '../plain/foreign-answer.ts'
 import { Listeners } from '../plain/listeners.ts'
 import { API_PREFIX, CLIENT, isForeignResponse, serverBase } from './server.ts'
 
@@ -19,7 +20,7 @@ async function serverAnswers(): Promise<boolean> {
         }),
       CHECK_DEADLINE_MS,
     )
-    return !isForeignResponse(answer)
+    return !isForeignResponse(answer) && !isProxyRefusal(answer)
   } catch {
     return false
   }
