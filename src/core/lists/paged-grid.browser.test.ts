@@ -1,5 +1,6 @@
 import { createRawSnippet } from 'svelte'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { device } from '../tv/device.ts'
 import { drawTowards, gridColumns, type Range, rowsInView } from './grid-window.ts'
@@ -80,6 +81,26 @@ test('an item that is not drawn is brought into view, one that is stays where it
   expect(scrollY).toBe(0)
   component.reveal(4000)
   await vi.waitFor(() => expect(places()).toContain(4001))
+})
+
+test('what is in view stays there while a phone is turned to and fro', async () => {
+  onTestFinished(() => page.viewport(1280, 800))
+  await page.viewport(390, 844)
+  const { places } = await open(5000)
+  await vi.waitFor(() => expect(places()[0]).toBe(1))
+  scrollTo(0, 50_000)
+  const inView = () => {
+    const cells = [0.25, 0.5, 0.75].map((part) => document.elementFromPoint(60, innerHeight * part)?.closest('li'))
+    return cells.map((cell) => Number(cell?.getAttribute('aria-posinset')))
+  }
+  await vi.waitFor(() => expect(inView()[0]).toBeGreaterThan(200))
+  const upright = inView()
+  for (let turn = 0; turn < 3; turn++) {
+    await page.viewport(844, 390)
+    await vi.waitFor(() => expect(places()).toEqual(expect.arrayContaining(upright)))
+    await page.viewport(390, 844)
+    await vi.waitFor(() => expect(inView()).toEqual(upright))
+  }
 })
 
 test('tiles that stay keep their elements when the list changes', async () => {
