@@ -113,6 +113,16 @@ it.for([
   expect(unreadBadge.count).toBe(2)
 })
 
+it('a list that could not be loaded comes by itself when the server is back', async () => {
+  const answers = { [FIRST]: refusal(502, 'unavailable') as object }
+  answerApi(answers)
+  const { getByRole } = await render(Notifications)
+  await expect.element(getByRole('alert')).toBeVisible()
+  answers[FIRST] = page(['Harbour'])
+  for (const type of ['offline', 'online']) dispatchEvent(new Event(type))
+  await expect.element(getByRole('listitem')).toHaveTextContent('Harbour')
+})
+
 it('what "Mark all read" has marked unseen comes into the list', async () => {
   const answers = { [FIRST]: page(['a']), [READ]: { unread_count: 0 } }
   answerApi(answers)
