@@ -140,6 +140,21 @@ test('the focus stays on a moved row, and at the top goes to its other button', 
   await expect.element(screen.button('Move c down')).toHaveFocus()
 })
 
+test('a key that is pressed on at the end of the way leaves the row there, and after a pause leads back', async () => {
+  const screen = await open({ 'PUT /lists/l/order': undefined })
+  const up = screen.button('Move b up')
+  await expect.element(up).toBeEnabled()
+  up.element().focus()
+  await userEvent.keyboard('{Enter}')
+  const back = screen.button('Move b down')
+  await expect.element(back).toHaveFocus()
+  await userEvent.keyboard('{Shift}{Enter}{Shift}{Enter}')
+  await expect.element(up).toBeDisabled()
+  const later = { value: performance.now() + 1500 }
+  back.element().dispatchEvent(Object.defineProperty(new MouseEvent('click', { bubbles: true }), 'timeStamp', later))
+  await expect.element(up).toBeEnabled()
+})
+
 test('pressed again on the same spot, an arrow goes on with the row that has moved away', async () => {
   const screen = await open({ 'PUT /lists/l/order': undefined })
   await screen.button('Move a down').click()
