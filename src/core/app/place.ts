@@ -6,6 +6,9 @@ import { type RememberedScreen, recallScreen, rememberScreen, takeTileFlag } fro
 
 /** Where somebody stands on a page. */
 export interface Place {
+  /** How wide the window was, and how high the whole page. */
+  width: number
+  height: number
   /** How far each row was turned. */
   turned: number[]
   /** What the remote was on. */
@@ -71,16 +74,18 @@ function scrollBack(top: number, leaving: AbortSignal): void {
 }
 
 async function goBackTo(
-  { scrollY, snapshot: { turned, focused, inside, link, row } }: RememberedScreen<Place>,
+  { scrollY, snapshot: { width, height, turned, focused, inside, link, row } }: RememberedScreen<Place>,
   leaving: AbortSignal,
 ) {
   await tick()
   // Who has taken the remote elsewhere meanwhile stays there.
   if (leaving.aborted || (focus.goneOn && !focusIsLost())) return
   for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
+  // A phone may have been turned since, and everything stands closer together or further apart.
+  const top = innerWidth === width ? scrollY : (scrollY * document.documentElement.scrollHeight) / height
   // A remote's focus brings itself into view.
-  if (focused) scrollTo(0, scrollY)
-  else scrollBack(scrollY, leaving)
+  if (focused) scrollTo(0, top)
+  else scrollBack(top, leaving)
   // The way back from the rail leads there.
   if (inside) focus.remember('main', inside)
   const goOn = () => {
@@ -120,6 +125,8 @@ export function onLeft(note: (place: Place) => void): () => void {
   const forget = router.onLeave(() => {
     if (standIns > 0) return
     note({
+      width: innerWidth,
+      height: document.documentElement.scrollHeight,
       turned: strips().map(({ scrollLeft }) => scrollLeft),
       focused: focus.current?.id,
       inside: focus.lastIn('main'),

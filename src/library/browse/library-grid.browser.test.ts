@@ -1,5 +1,6 @@
 import { tick } from 'svelte'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { page as browser } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
@@ -134,6 +135,31 @@ test.each([
   after()
   history.back()
   await vi.waitFor(() => expect(sent.filter(({ call }) => call === items('f'))).toHaveLength(2))
+})
+
+test('who has turned the phone meanwhile comes back to the same titles', async () => {
+  onTestFinished(() => browser.viewport(1280, 800))
+  await browser.viewport(390, 844)
+  const films = Array.from({ length: 300 }, (_, i) => film(`film ${i}`))
+  answerApi({ [LIBRARIES]: libraries, [items('f')]: page(films), [items('s')]: page([film('Series')]) })
+  const { container, names } = await open('/library/films')
+  const inView = () => {
+    const cards = [...container.querySelectorAll('[data-grid] li')].filter((card) => {
+      const { top, bottom } = card.getBoundingClientRect()
+      return top < innerHeight && bottom > 0
+    })
+    return cards.map((card) => card.querySelector('.name')?.textContent)
+  }
+  await vi.waitFor(() => expect(names()).toContain('film 0'))
+  scrollTo(0, 12_000)
+  await vi.waitFor(() => expect(inView()).toContain('film 64'))
+  const [first] = inView()
+  router.go('/library/series')
+  await vi.waitFor(() => expect(names()).toEqual(['Series']))
+
+  await browser.viewport(844, 390)
+  history.back()
+  await vi.waitFor(() => expect(inView()).toContain(first))
 })
 
 test('a requested title that has arrived takes its place, and the focus stays', async () => {
