@@ -108,6 +108,18 @@ test('on a phone Escape closes the queue first, then leads back to where one cam
   await expect.poll(() => router.path).toBe('/album/x')
 })
 
+test('a phone on its side shows the controls beside the cover', async () => {
+  const { rail } = device
+  Object.assign(device, { rail: false })
+  onTestFinished(async () => {
+    Object.assign(device, { rail })
+    await page.viewport(1280, 800)
+  })
+  await page.viewport(780, 360)
+  await render(NowPlaying)
+  await expect.element(button('Play')).toBeInViewport({ ratio: 1 })
+})
+
 test('an open video has the screen, and an empty queue none', async () => {
   setOpenVideo('a/b')
   const view = await render(NowPlaying)
