@@ -161,6 +161,26 @@ it('deleting a profile leaves the remote among the others', async ({ visit }) =>
   await focusIsOn(profiles.first())
 })
 
+it('a TV asks before it leaves the layout that its remote needs', async ({ visit }) => {
+  const page = await visit({ as: 'daniel@orvan.test' })
+  await page.addInitScript(() =>
+    Object.defineProperty(navigator, 'userAgent', { value: 'Mozilla/5.0 (Web0S; Linux/SmartTV) Chrome/120.0.0.0' }),
+  )
+  // A TV with few processors would get the other front end.
+  await page.goto('home?lite=off')
+  const layout = page.locator('html')
+  const leave = page.getByRole('button', { name: 'Back to normal mode' })
+  await pressOn(leave.first())
+  await focused(page, 'Keep TV mode')
+  await press(page, 'Enter')
+  await focused(page, 'Back to normal mode')
+  await press(page, 'Enter')
+  await focused(page, 'Keep TV mode')
+  expect(await layout.getAttribute('data-device')).toBe('tv')
+  await press(page, 'ArrowRight', 'Enter')
+  await expect.poll(() => layout.getAttribute('data-device')).toBe('desktop')
+})
+
 describe('the TV layout on trial', () => {
   /** Longer than a test may take: only the test's own clock ends it. */
   const TRIAL_MS = 600_000
