@@ -71,6 +71,39 @@ describe('a new build', () => {
     expect(await offer(page).count()).toBe(0)
   })
 
+  it('is offered without a background worker as soon as a press needs a file that it replaced', async ({
+    house,
+    visit,
+  }) => {
+    house.control.clearFaults()
+    await house.control.setBuild(inject('dist'))
+    const page = await visit({ as: 'anna@orvan.test' })
+    // As on a plain http address.
+    await page.addInitScript(() => Reflect.deleteProperty(Navigator.prototype, 'serviceWorker'))
+    await page.goto('home')
+    // What reads the build each minute has done so, and what offers it is here.
+    for (const file of ['server-watch', 'prompt']) {
+      await page.waitForFunction(
+        (name) => performance.getEntriesByType('resource').some((each) => each.name.includes(`/${name}-`)),
+        file,
+      )
+    }
+    await page.waitForLoadState('networkidle')
+
+    await house.control.setBuild(inject('nextDist'))
+    const menu = page.getByRole('button', { name: /^Profile menu/ })
+    await menu.click()
+    await offer(page).getByRole('button', { name: 'Later' }).click({ timeout: 10_000 })
+    await menu.click()
+    await Promise.all([
+      page.waitForEvent('load'),
+      offer(page).getByRole('button', { name: 'Reload' }).click({ timeout: 10_000 }),
+    ])
+    await menu.click()
+    await page.getByRole('dialog').waitFor()
+    expect(await build(page)).toBe('next')
+  })
+
   it('is not offered to a page that already runs it', async ({ house, visit }) => {
     const page = await openSettled(house, visit)
     await house.control.setBuild(inject('nextDist'))

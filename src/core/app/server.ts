@@ -7,6 +7,7 @@ export const API_PREFIX = '/api/v1'
 
 /** The client identity of every request: `web/<version>+<build>`. */
 export const CLIENT: string = __CLIENT__
+export const BUILD: string = CLIENT.split('+')[1] ?? ''
 
 // Read once: without a base element the page's own address would move it with every navigation.
 const root = new URL('.', typeof document === 'undefined' ? 'http://localhost/' : document.baseURI)

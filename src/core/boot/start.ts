@@ -9,6 +9,7 @@ import { screenLoader } from '../shell/screens.ts'
 import { focusReady } from '../tv/ready.ts'
 import { watchFocus } from '../ui/lost-focus.ts'
 import { watchPresses } from '../ui/single-press.ts'
+import { watchFiles } from '../updates/missed-files.ts'
 import AppRoot from './AppRoot.svelte'
 import { bootStep, showBootFailure } from './boot-failure.ts'
 
@@ -39,6 +40,7 @@ export async function start(): Promise<void> {
   if (!target) throw new Error('missing #app element')
   watchPresses()
   watchFocus()
+  watchFiles()
   if (isPublic) return startGuest(target)
   // A signed-in start most likely opens the home screen; what fails here is asked for again when it is needed.
   if (probes) {

@@ -1,3 +1,10 @@
+import { Listeners } from '../plain/listeners.ts'
+
+const missed = new Listeners()
+
+/** Called when an import has failed: an update of the server may have replaced its file. */
+export const onMissed = missed.add
+
 /** Files that are on their way or have come, by their addresses. */
 const files = new Map<string, Promise<unknown>>()
 
@@ -58,6 +65,11 @@ function fetchOnce(href: string): Promise<unknown> {
  * never ask the server for it again.
  */
 export async function fetchAhead<T>(load: () => Promise<T>, needed: string[] = [], importer?: string): Promise<T> {
-  await Promise.all(needed.map((address) => fetchOnce(new URL(address, importer).href)))
-  return load()
+  try {
+    await Promise.all(needed.map((address) => fetchOnce(new URL(address, importer).href)))
+    return await load()
+  } catch (error) {
+    missed.call()
+    throw error
+  }
 }

@@ -1,7 +1,7 @@
 import { isBusy, registerBusy } from '../app/busy.ts'
 import { fetchMeta, type ServerMeta, serverMeta } from '../app/meta.svelte.ts'
 import { reloadPage } from '../app/reload.ts'
-import { CLIENT, workerAddress } from '../app/server.ts'
+import { BUILD, workerAddress } from '../app/server.ts'
 import { openVideo } from '../app/video.svelte.ts'
 import { onSeen } from '../plain/on-seen.ts'
 import { perTab } from '../plain/storage.ts'
@@ -16,8 +16,6 @@ import { type WorkerWatch, watchWorker } from './worker-watch.ts'
 const WORKER_CHECK_MS = 30 * 60_000
 const IDLE_CHECK_MS = 2000
 const IDLE_WAIT_MS = 120_000
-
-const BUILD = CLIENT.split('+')[1] ?? ''
 
 registerBusy(() => openVideo.itemId !== undefined)
 
@@ -90,6 +88,12 @@ export function nativeAvailable(install: () => Promise<unknown>): void {
 
 function compareBuild(meta: ServerMeta): void {
   if (meta.build !== declined && isNewerBuild(meta, BUILD)) raiseUpdate('ready')
+}
+
+/** The server has another build, and a file of this one is gone. Whoever presses for that is asked again after "later". */
+export function filesGone(meta: ServerMeta): void {
+  if (navigator.userActivation?.isActive) declined = undefined
+  compareBuild(meta)
 }
 
 async function workerReady(): Promise<void> {
