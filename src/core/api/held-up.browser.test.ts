@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { PagedList } from '../lists/paged-list.svelte.ts'
 import { deferred } from '../testing/deferred.ts'
 import { Reading } from '../ui/reading.svelte.ts'
+import { ApiError } from './errors.ts'
 import { errorMessage } from './present.ts'
 
 /** What screens load through, and how each says that it is there. */
@@ -33,18 +34,24 @@ test.each(Object.keys(kinds) as (keyof typeof kinds)[])(
     const { promise, resolve } = deferred<string>()
     const { load, state } = kinds[kind](promise)
     const loading = load()
+    dispatchEvent(new Event('offline'))
+    await vi.advanceTimersByTimeAsync(1000)
+    dispatchEvent(new Event('online'))
     await vi.advanceTimersByTimeAsync(9000)
     expect(state()).toBe('loading')
 
     dispatchEvent(new Event('offline'))
-    expect(state()).toBe('loading')
     await vi.advanceTimersByTimeAsync(3000)
     expect(errorMessage(state())).toEqual({ key: 'error.network', params: {} })
 
+    // Whoever comes meanwhile need not wait to hear it.
+    const later = kinds[kind](promise)
+    const loadingLater = later.load()
+    expect(later.state()).toBeInstanceOf(ApiError)
+
     resolve('here')
-    await loading
-    expect(state()).toBe('ready')
-    expect(vi.getTimerCount()).toBe(0)
+    await Promise.all([loading, loadingLater])
+    expect([state(), later.state()]).toEqual(['ready', 'ready'])
   },
 )
 

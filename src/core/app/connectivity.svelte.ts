@@ -6,6 +6,7 @@ import { API_PREFIX, CLIENT, isForeignResponse, serverBase } from './server.ts'
 const CHECK_DEADLINE_MS = 5000
 const RECHECK_MIN_MS = 2000
 const RECHECK_MAX_MS = 15_000
+const PATIENCE_MS = 2000
 
 /** Whether the server itself answers, with whatever status. */
 async function serverAnswers(): Promise<boolean> {
@@ -36,15 +37,18 @@ class Connectivity {
   #recheck: ReturnType<typeof setTimeout> | undefined
   #recoveries = new Listeners()
   #losses = new Listeners()
+  #cutOff = false
+  #patience: ReturnType<typeof setTimeout> | undefined
+  #cutOffs = new Listeners()
 
   constructor() {
-    addEventListener('offline', () => {
-      this.#offline = true
-      this.#setReachable()
-    })
+    if (this.#offline) this.#setOffline()
+    addEventListener('offline', () => this.#setOffline())
     addEventListener('online', () => {
       if (!this.#offline || this.#alone) return
       this.#offline = false
+      this.#cutOff = false
+      clearTimeout(this.#patience)
       this.#recover()
     })
   }
@@ -68,8 +72,7 @@ class Connectivity {
   /** A shell without a server is offline for the page's life, whatever its network does. */
   stayOffline(): void {
     this.#alone = true
-    this.#offline = true
-    this.#setReachable()
+    this.#setOffline()
   }
 
   onRecovery(fn: () => void): () => void {
@@ -77,6 +80,12 @@ class Connectivity {
   }
   onUnreachable(fn: () => void): () => void {
     return this.#losses.add(fn)
+  }
+
+  /** Called when the network has been away for longer than a moment, and at once if it has. */
+  onCutOff(fn: () => void): () => void {
+    if (this.#cutOff) fn()
+    return this.#cutOffs.add(fn)
   }
 
   /** Checks the server after a request got no answer; settles when its state is known. */
@@ -113,6 +122,16 @@ class Connectivity {
       await this.confirmLoss(this.#recovered)
       if (this.#unreachable) this.#watch(Math.min(delay * 1.5, RECHECK_MAX_MS))
     }, delay)
+  }
+
+  #setOffline(): void {
+    this.#offline = true
+    this.#setReachable()
+    clearTimeout(this.#patience)
+    this.#patience = setTimeout(() => {
+      this.#cutOff = true
+      this.#cutOffs.call()
+    }, PATIENCE_MS)
   }
 
   #setReachable(): void {
