@@ -202,6 +202,7 @@ test('a decline needs a reason, which outlives a failure; one that comes too lat
   await screen.press('Decline request')
   await expect.element(screen.getByRole('alert')).toHaveTextContent('Someone has already decided this request.')
   await expect.element(screen.getByText('Nothing waits for approval')).toBeVisible()
+  await expect.element(screen.getByRole('textbox')).not.toBeInTheDocument()
   expect(screen.sent.flatMap(({ body }) => body ?? [])).toEqual([{ reason: 'Too loud' }, { reason: 'Too loud' }])
 })
 

@@ -92,15 +92,37 @@ test('a long queue opens at the current track and draws only what is near', asyn
   await expect.element(page.getByText('Track 899')).toBeInViewport()
 })
 
-test('on a phone Escape closes the queue first, then leads back to where one came from', async () => {
-  router.go('/album/x')
-  router.go('/now-playing')
+async function openQueueOnPhone() {
   const { rail } = device
   Object.assign(device, { rail: false })
   onTestFinished(() => void Object.assign(device, { rail }))
   await render(NowPlaying)
   await button('Open the queue').click()
   await expect.element(page.getByRole('dialog')).toBeVisible()
+}
+
+test('on a phone the other tracks stay under the finger when one is taken out of the queue', async () => {
+  await openQueueOnPhone()
+  const sheet = page.getByRole('dialog')
+  const rows = sheet.getByRole('listitem')
+  const place = () => Math.round(rows.first().element().getBoundingClientRect().top)
+  await Promise.all(
+    sheet
+      .element()
+      .getAnimations()
+      .map(({ finished }) => finished),
+  )
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
+  const before = place()
+  musicState.arranged({ entries: entries(2) })
+  await expect.poll(() => rows.elements().length).toBe(2)
+  expect(place()).toBe(before)
+})
+
+test('on a phone Escape closes the queue first, then leads back to where one came from', async () => {
+  router.go('/album/x')
+  router.go('/now-playing')
+  await openQueueOnPhone()
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(router.path).toBe('/now-playing')
