@@ -6,9 +6,10 @@ import { type RememberedScreen, recallScreen, rememberScreen, takeTileFlag } fro
 
 /** Where somebody stands on a page. */
 export interface Place {
-  /** How wide the window was, and how high the whole page. */
+  /** How wide the window was. */
   width: number
-  height: number
+  /** Where the page's grid of cards was, if it has one. */
+  grid: DOMRect | undefined
   /** How far each row was turned. */
   turned: number[]
   /** What the remote was on. */
@@ -32,6 +33,14 @@ const parts = new Map<string, () => unknown>()
 let kept: string | undefined
 /** How many stand in for a screen: when an address changes, the next comes before the last one goes. */
 let standIns = 0
+
+const gridBox = () => document.querySelector('[data-grid]')?.getBoundingClientRect()
+
+/** A phone may have been turned since: each row of the grid then holds more cards, or fewer. */
+function topInGrid(before: DOMRect | undefined): number | undefined {
+  const now = gridBox()
+  if (now && before?.height) return scrollY + now.top - (before.top * now.height) / before.height
+}
 
 const strips = () => [...document.querySelectorAll('main [data-strip]')]
 
@@ -74,15 +83,14 @@ function scrollBack(top: number, leaving: AbortSignal): void {
 }
 
 async function goBackTo(
-  { scrollY, snapshot: { width, height, turned, focused, inside, link, row } }: RememberedScreen<Place>,
+  { scrollY, snapshot: { width, grid, turned, focused, inside, link, row } }: RememberedScreen<Place>,
   leaving: AbortSignal,
 ) {
   await tick()
   // Who has taken the remote elsewhere meanwhile stays there.
   if (leaving.aborted || (focus.goneOn && !focusIsLost())) return
   for (const [i, strip] of strips().entries()) strip.scrollLeft = turned[i] ?? 0
-  // A phone may have been turned since, and everything stands closer together or further apart.
-  const top = innerWidth === width ? scrollY : (scrollY * document.documentElement.scrollHeight) / height
+  const top = innerWidth === width ? scrollY : (topInGrid(grid) ?? scrollY)
   // A remote's focus brings itself into view.
   if (focused) scrollTo(0, top)
   else scrollBack(top, leaving)
@@ -126,7 +134,7 @@ export function onLeft(note: (place: Place) => void): () => void {
     if (standIns > 0) return
     note({
       width: innerWidth,
-      height: document.documentElement.scrollHeight,
+      grid: gridBox(),
       turned: strips().map(({ scrollLeft }) => scrollLeft),
       focused: focus.current?.id,
       inside: focus.lastIn('main'),
