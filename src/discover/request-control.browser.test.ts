@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import type { HubMessage } from '#core/hub/messages.ts'
@@ -204,6 +204,23 @@ test('what a grown-up may request is not offered to the child after them, howeve
   late.resolve(access)
   await Promise.all([first, second])
   expect(requestAccess.value).toEqual(childs)
+})
+
+test('a TV shows the steps of a request beside each other, however long their words are', async () => {
+  await i18n.setPreference('ru')
+  document.documentElement.dataset.device = 'tv'
+  onTestFinished(async () => {
+    delete document.documentElement.dataset.device
+    await i18n.setPreference('en')
+  })
+  const { container } = await open({ ...film, request: { status: 'searching' } })
+  const words = [...container.querySelectorAll('li > span')].map(({ firstChild }) => {
+    const text = document.createRange()
+    if (firstChild) text.selectNode(firstChild)
+    return text.getBoundingClientRect()
+  })
+  expect(words).toHaveLength(6)
+  for (const [i, word] of words.slice(1).entries()) expect(word.left).toBeGreaterThanOrEqual(words[i]?.right ?? 0)
 })
 
 describe('the sheet of an album', () => {
