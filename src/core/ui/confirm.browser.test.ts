@@ -16,7 +16,7 @@ test('a press that began before the question could be seen does not answer it', 
   const before = performance.now()
   const { yes, onyes } = await ask()
   const button = yes.element()
-  button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  button.dispatchEvent(at(new MouseEvent('click', { bubbles: true, detail: 1 }), before))
   // On a busy phone the second tap waits until the question stands.
   for (const _ of [1, 2, 3]) await new Promise(requestAnimationFrame)
   button.dispatchEvent(at(new PointerEvent('pointerdown', { bubbles: true }), before))
