@@ -66,3 +66,11 @@ test.each([
   expect(await waited).toBe(ms)
   release()
 })
+
+test('a press on "Watch" asks again what is next when the server refused to say so just before', async () => {
+  const { series } = await open()
+  expect(series.untilFresh()).toBeUndefined()
+  answerApi({})
+  await series.refresh()
+  expect(series.untilFresh()).toBeInstanceOf(Promise)
+})

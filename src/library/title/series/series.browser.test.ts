@@ -1,3 +1,4 @@
+import { createRawSnippet } from 'svelte'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
@@ -8,6 +9,7 @@ import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { watchAs } from '#core/testing/viewer.ts'
+import Sheet from '#core/ui/Sheet.svelte'
 import { offline } from '#offline/offline.svelte.ts'
 import { applyWatchedOverride, setWatchedOverride } from '../../actions/overrides.svelte.ts'
 import type { LibraryItem, LibraryItemDetail } from '../../records.ts'
@@ -90,6 +92,24 @@ describe('a series', () => {
     vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 360_000)
     await play('1×02').click()
     await vi.waitFor(() => expect(router.path).toBe('/play/s2e1'))
+  })
+
+  test('does not begin to play under a sheet that was opened while the server looked for the next episode', async () => {
+    const answer = deferred()
+    let until: Promise<void> | undefined
+    const item = { id: 'tide', kind: 'series', name: 'Tide', next_episode_id: 's1e1' }
+    serve({ more: { 'GET /items/tide': () => until?.then(() => item) ?? item } })
+    const { getByRole } = await open()
+    until = answer.promise
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 360_000)
+    const watch = getByRole('link', { name: 'Watch 1×01', exact: true })
+    await watch.click()
+    await expect.element(watch).toHaveAttribute('aria-busy', 'true')
+    const children = createRawSnippet(() => ({ render: () => '<p>More</p>' }))
+    await render(Sheet, { title: 'More', onclose: () => {}, children })
+    answer.resolve()
+    await expect.element(watch).not.toHaveAttribute('aria-busy')
+    expect(router.path).toBe('/series/tide')
   })
 
   test('leads whoever has watched on to the episode after that, also in the next season', async () => {

@@ -217,7 +217,8 @@ export class Series {
       this.#title.update(item)
       this.seasons = seasons
     } catch {
-      // It shows when the page is opened again.
+      // The next press asks again.
+      this.#readAt = 0
     }
   }
 }
