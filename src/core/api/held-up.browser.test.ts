@@ -55,14 +55,26 @@ test.each(Object.keys(kinds) as (keyof typeof kinds)[])(
   },
 )
 
-test('of two loads of a list only the newer one counts', async () => {
+test.each<[how: string, end: (older: ReturnType<typeof deferred<string>>) => void]>([
+  ['comes late', (older) => older.resolve('old')],
+  ['fails late', (older) => older.reject(new Error('down'))],
+])('of two loads of a list only the newer one counts when the other %s', async (_, end) => {
   const [older, newer] = [deferred<string>(), deferred<string>()]
   const asked = [older, newer]
   const list = new PagedList(async () => ({ items: [{ id: await asked.shift()?.promise }] }))
   const loading = [list.load(), list.load()]
   newer.resolve('new')
   await loading[1]
-  older.reject(new Error('down'))
+  end(older)
   await loading[0]
   expect([list.status, list.items]).toEqual(['ready', [{ id: 'new' }]])
+})
+
+test('a reading that has been given its value says nothing of a network that goes later', async () => {
+  const reading = new Reading(() => new Promise<string>(() => {}))
+  void reading.load()
+  reading.set('saved')
+  dispatchEvent(new Event('offline'))
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([reading.value, reading.failed]).toEqual(['saved', false])
 })

@@ -409,6 +409,19 @@ test('a start that the network has cut off is made again when that returns befor
   await vi.waitFor(() => expect([playing(), musicState.playing, musicState.buffering]).toEqual(['a', true, false]))
 })
 
+test('a track that fails only after another was chosen does not take that one away', async () => {
+  const failure = deferred()
+  const server = queueServer(['a', 'b', 'c'], {
+    start: (track) => (track === 'a' ? failure.promise.then(() => refusal(500, 'internal')) : undefined),
+  })
+  const started = engine.play(album)
+  await vi.waitFor(() => expect(server.calls('a/start')).toHaveLength(1))
+  engine.next()
+  failure.resolve()
+  await started
+  await vi.waitFor(() => expect([playing(), musicState.playing, musicState.buffering]).toEqual(['b', true, false]))
+})
+
 test('a damaged file is tried three times, and again when somebody asks', async () => {
   const url = URL.createObjectURL(new Blob(['noise'], { type: 'audio/wav' }))
   let damaged = true
