@@ -1,9 +1,13 @@
 import { ApiError } from '#core/api/client.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { setDocumentTitle, withAppName } from '#core/app/title.ts'
+import { withDeadline } from '#core/plain/deadline.ts'
 import { itemPath } from '#core/ui/text.ts'
 import { createLibraryApi } from '../api/library.ts'
 import type { LibraryItem, LibraryItemDetail } from '../records.ts'
+
+/** The head waits no longer for the list below it. */
+const PATIENCE_MS = 5000
 
 /** What the page of an album or an artist shows: the item and its tracks or albums. */
 export class ItemPage {
@@ -41,8 +45,11 @@ export class ItemPage {
         router.go(elsewhere, true)
         return false
       }
-      this.item = item
       setDocumentTitle(withAppName(item.name))
+      // Its buttons come with the list, and would move what stands there.
+      await withDeadline(() => children, PATIENCE_MS).catch(() => {})
+      if (load !== this.#load) return false
+      this.item = item
       await children
     } catch (error) {
       if (load === this.#load) this.error = error

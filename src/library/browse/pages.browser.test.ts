@@ -14,6 +14,7 @@ import Button from '#core/ui/Button.svelte'
 import { music } from '#playback/music.ts'
 import type { LibraryItem } from '../records.ts'
 import Browse from './Browse.svelte'
+import { ItemPage } from './item-page.svelte.ts'
 
 await i18n.ready()
 await i18n.ensure('browse')
@@ -104,6 +105,28 @@ test('what the menu of a track changed is read again', async () => {
   expect(subject).toMatchObject({ id: '1', kind: 'track', parentId: 'a' })
   onchange?.()
   await vi.waitFor(() => expect(sent).toHaveLength(4))
+})
+
+test.each([
+  ['comes with its tracks', false],
+  ['waits five seconds for them at most', true],
+])('an album %s', async (_, isLate) => {
+  const children = deferred<object>()
+  const sent = answerApi({ ...albumAnswers, 'GET /items/a/children': () => children.promise })
+  const shown = new ItemPage('album', 'a')
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const loading = shown.load()
+  await vi.waitFor(() => expect(sent).toHaveLength(2))
+  await vi.advanceTimersByTimeAsync(4900)
+  expect(shown.item).toBeUndefined()
+  if (isLate) {
+    await vi.advanceTimersByTimeAsync(100)
+    expect(shown.item?.name).toBe('Tides')
+  }
+  children.resolve(albumAnswers['GET /items/a/children'])
+  expect(await loading).toBe(true)
+  expect([shown.item?.name, shown.children.length]).toEqual(['Tides', 2])
 })
 
 test('tracks that do not load are asked for alone', async () => {
