@@ -387,6 +387,8 @@ describe('leaving', () => {
     expect(screen.getByRole('alert').element().textContent).toContain("This doesn't play right now")
     press('Escape')
     expect(host.itemId).toBe('')
+    // Later, it would lead the next test's player away.
+    await vi.waitFor(() => expect(router.path).toBe('/film/film'))
   })
 
   it('a film that waits for the network says so for as long as it does, and offers a way out', async () => {
