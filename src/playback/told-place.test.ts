@@ -40,6 +40,8 @@ test('what is kept for the server is fresh, though it may still say an older pla
   vi.setSystemTime(Date.now() + 300_000)
   for (const position of [110, 120]) await place.tell(Promise.resolve('kept'), position)
   expect([place.isOld, ...[100, 110, 3000].map((each) => place.isFromHere(each))]).toEqual([false, true, true, false])
+  // It is not told twice: another device may have gone on since.
+  expect([place.has(110), place.has(120)]).toEqual([false, true])
   await place.tell(Promise.resolve(), 130)
   expect(place.isFromHere(100)).toBe(false)
 })
