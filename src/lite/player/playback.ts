@@ -145,6 +145,8 @@ export class Playback {
         this.#report()
       })
     }
+    // A headset or a lock screen starts the video without a command, and is a viewer all the same.
+    on('play', () => this.#goOn(() => {}))
     on('timeupdate', () => this.#showTime())
     on('ended', () => this.stop())
     on('error', () => this.#fail())

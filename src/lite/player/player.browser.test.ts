@@ -311,6 +311,19 @@ test('a film that was paused for long minds what is pressed before the server sa
   expect(player.now()).toMatchObject({ state: 'playing', position_s: 615 })
 })
 
+test('a film that was paused for long and watched elsewhere plays on for a headset', async () => {
+  const { pass, fire, player, video } = await playing(({ path }) =>
+    path === '/items/film' ? { watch: { watched: true } } : plan,
+  )
+  press('Enter')
+  fire('pause')
+  await pass(360_000)
+  void video.play()
+  fire('play')
+  await pass(10_000)
+  expect(player.now()?.state).toBe('playing')
+})
+
 test.for([
   ['goes on where another device has come to', { position_s: 610 }, 'playing', 610],
   ['just plays on if nobody has gone on elsewhere', { position_s: 600 }, 'playing', 604],
