@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { deferred } from '#core/testing/deferred.ts'
 import type { PlanSubtitleTrack, PlaybackPlan } from '../records.ts'
+import type { PlaybackController } from './controller.ts'
 import type { PlaybackOpenOptions } from './playback.ts'
-import { pass, refused, setUp } from './testing.ts'
+import { type FakeMedia, pass, refused, setUp } from './testing.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -266,6 +267,17 @@ describe('reports', () => {
     online?: boolean
     /** Where the server has it then. */
     at?: number
+    freshMs?: number
+    goOn?(controller: PlaybackController, media: FakeMedia): void
+  }
+  const withHeadset: Break['goOn'] = (_controller, media) => {
+    void media.play()
+    media.calls.length = 0
+    media.emit('play')
+  }
+  const inAnotherVersion: Break['goOn'] = (controller) => {
+    controller.setVersion('cut')
+    controller.play()
   }
   test.each<[string, Break, number | undefined, number]>([
     ['goes on where another device has come to', {}, 2700, 2],
@@ -273,10 +285,14 @@ describe('reports', () => {
     ['plays on without loading anew if nobody else has gone on', { at: 100 }, undefined, 2],
     ['keeps a place that the server has not heard of', { heard: false, at: 60 }, undefined, 2],
     ['stays where it is once it is watched', { at: 0 }, undefined, 2],
+    ['stays there for a headset, too, and plays', { at: 0, goOn: withHeadset }, undefined, 2],
+    ['stays there in another version, too', { at: 0, goOn: inAnotherVersion }, 100, 2],
+    ['goes on at once where no other device can have gone on', { freshMs: Number.POSITIVE_INFINITY }, undefined, 1],
     ['plays what it has without a network', { online: false }, undefined, 1],
   ])('a title that was paused for long %s', async (_name, { minutes = 60, ...then }, startS, asked) => {
-    const { heard = true, online = true, at = 2700 } = then
-    const { controller, media, starts, state } = await setUp([{ start_s: 60 }, { start_s: at }])
+    const { heard = true, online = true, at = 2700, freshMs, goOn = () => controller.play() } = then
+    const more = freshMs === undefined ? {} : { freshMs }
+    const { controller, media, starts, state } = await setUp([{ start_s: 60 }, { start_s: at }], {}, more)
     media.run(100)
     state.heard = heard
     controller.pause()
@@ -284,9 +300,34 @@ describe('reports', () => {
     await pass(minutes * 60)
     state.online = online
     media.calls.length = 0
+    goOn(controller, media)
+    await pass(1)
+    expect([media.loads[1]?.startS, media.calls, media.paused, starts.length]).toEqual([startS, ['play'], false, asked])
+  })
+
+  test('a headset pauses a film also while the server is asked where it stands', async () => {
+    const answer = deferred<Partial<PlaybackPlan>>()
+    const { controller, media } = await setUp([{}, answer.promise])
+    media.run(100)
+    controller.pause()
+    await pass(360)
+    void media.play()
+    media.emit('play')
+    media.pause()
+    media.emit('pause')
+    answer.resolve({ start_s: 100 })
+    await pass(1)
+    expect(media.paused).toBe(true)
+  })
+
+  test('a new film that nobody has started for long can be skipped through once it plays', async () => {
+    const { controller, media, show } = await setUp([{}], { autoplay: false })
+    media.emit('loaded')
+    await pass(360)
     controller.play()
     await pass(0)
-    expect([media.loads[1]?.startS, media.calls, starts.length]).toEqual([startS, ['play'], asked])
+    controller.skip(10)
+    expect([show().startKnown, media.position]).toEqual([true, 10])
   })
 
   test.each([
@@ -863,6 +904,14 @@ test('a plan whose address is refused is an error, not a crash', async () => {
   }
   const { show, events } = await setUp([{}], {}, { mediaUrl })
   expect([show().error?.key, events.at(-1)]).toEqual(['player.error.media', 'load-failed'])
+})
+
+test('Pause right after Play holds, though the media tells of its start only then', async () => {
+  const { controller, media } = await setUp([{}], { autoplay: false })
+  controller.play()
+  controller.pause()
+  media.emit('play', 'pause')
+  expect(media.paused).toBe(true)
 })
 
 test('what was paused from outside stays paused; what ended starts over', async () => {

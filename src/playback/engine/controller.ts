@@ -3,7 +3,7 @@ import type { PlaybackPlan } from '../records.ts'
 import { beyondHole, bufferAhead } from './buffer.ts'
 import { END_MARGIN_S, FilmPlace } from './film-place.ts'
 import type { Media, MediaEvent } from './media.ts'
-import { isOriginal, ladderOf, startRequest } from './plan.ts'
+import { type GoingOn, isOriginal, ladderOf, type PlanReason, startRequest } from './plan.ts'
 import type { Log, MediaState, PlaybackEnv, PlaybackOpenOptions, PlaybackSnapshot, PlaybackStatus } from './playback.ts'
 import { type PlaybackPolicy, playbackPolicy } from './policy.ts'
 import { type Quality, qualityChange, qualityOptions } from './quality.ts'
@@ -134,9 +134,9 @@ export class PlaybackController {
     this.#tracks.languages = options.subtitleLangs ?? []
     this.#wantPlay = options.autoplay !== false
     this.#place.opened(options.startS)
-    this.#reports = new Reports(this.#env.api, itemId, this.#log, options.private === true)
+    this.#reports = new Reports(this.#env, itemId, options.private === true)
     // To open a title is not to watch it.
-    if (options.startS !== undefined) this.#reports.place.known(options.startS)
+    if (options.startS !== undefined) this.#reports.told.known(options.startS)
 
     const tick = setInterval(() => this.#tick(), TICK_MS)
     const progress = setInterval(() => {
@@ -201,7 +201,7 @@ export class PlaybackController {
 
   /** Nothing was heard for long: only the server can say where to go on. */
   get placeIsOld(): boolean {
-    return this.#reports?.place.isOld === true
+    return this.#reports?.told.isOld === true
   }
 
   snapshot(): PlaybackSnapshot {
@@ -260,7 +260,7 @@ export class PlaybackController {
   }
 
   seek(seconds: number): void {
-    this.#reports?.place.confirmed()
+    this.#reports?.told.confirmed()
     this.#goTo(seconds)
   }
 
@@ -357,7 +357,7 @@ export class PlaybackController {
    * The door for all that goes on from where the film stands: after a long silence the server is asked first, and what
    * was wanted follows its answer.
    */
-  #mayGoOn(reason: 'place' | 'silence' = 'place'): boolean {
+  #mayGoOn(reason: GoingOn = 'viewer-goes-on'): boolean {
     // Without a network there is nobody to ask, and what is there may be seen.
     if (!this.placeIsOld || !this.#env.connectivity.online()) return true
     if (!this.#place.switching) void this.#replan(reason)
@@ -365,10 +365,10 @@ export class PlaybackController {
   }
 
   /** With a `step`, the height of an automatic change: the old plan plays on if the server refuses. */
-  async #replan(reason: string, step?: number): Promise<void> {
+  async #replan(reason: PlanReason, step?: number): Promise<void> {
     if (this.#closed) return
     const old = this.#plan
-    const mayStay = (reason === 'place' || reason === 'silence') && this.#loaded && !this.#stale
+    const mayStay = (reason === 'viewer-goes-on' || reason === 'film-goes-on') && this.#loaded && !this.#stale
     const generation = ++this.#generation
     if (old && this.placeIsOld) this.#place.leftToServer()
     const from = this.#place.planAsked()
@@ -409,13 +409,14 @@ export class PlaybackController {
     const stands = this.#standsAt(plan)
     if (stands === 'nowhere') {
       // Somebody may have watched it to its end: it stays where it is, and plays on only for a viewer.
-      if (reason === 'silence') this.pause()
+      if (reason === 'film-goes-on') this.pause()
       this.#reports?.watched(from)
-    } else if (!startKnown) this.#reports?.place.known(plan.start_s)
+    } else if (!startKnown) this.#reports?.told.known(plan.start_s)
 
     if (mayStay && stands !== 'elsewhere') this.#stay(plan)
     else {
-      const isMoved = otherVersion || stands === 'elsewhere'
+      // Another version has the scene at its own place.
+      const isMoved = stands === 'elsewhere' || (otherVersion && stands === 'here')
       await this.#apply(plan, this.#place.planArrived(plan.start_s, this.#duration(plan), isMoved), step)
     }
     // Before the server had answered, nothing could be told.
@@ -425,7 +426,7 @@ export class PlaybackController {
   /** Where the server has the film, seen from here. It has no place for one that is new or was watched to its end. */
   #standsAt(plan: PlaybackPlan): 'here' | 'elsewhere' | 'nowhere' {
     // Whoever has chosen a place, even while the server was asked, goes on there.
-    if (this.#place.startKnown || this.#reports?.place.isFromHere(plan.start_s)) return 'here'
+    if (this.#place.startKnown || this.#reports?.told.isFromHere(plan.start_s)) return 'here'
     return plan.start_s > 0 ? 'elsewhere' : 'nowhere'
   }
 
@@ -433,19 +434,19 @@ export class PlaybackController {
   #stay(plan: PlaybackPlan): void {
     // A stored copy keeps its session.
     if (plan.session_id !== this.#plan?.session_id) this.#reports?.discard(plan)
-    this.#oldGoesOn()
+    this.#oldGoesOn(true)
     if (this.#wantPlay) void this.#startMedia()
     this.#emit()
   }
 
-  #oldGoesOn(): void {
-    const target = this.#place.oldGoesOn(this.#duration())
+  #oldGoesOn(answered: boolean): void {
+    const target = this.#place.oldGoesOn(this.#duration(), answered)
     if (this.#loaded && target !== undefined) this.#media.seek(target)
   }
 
   #startFailed(error: unknown, optional: boolean): void {
     const playing = this.#loaded ? this.#plan?.rendition : undefined
-    this.#oldGoesOn()
+    this.#oldGoesOn(false)
     if (optional && playing) this.#stepper?.switched(playing, performance.now())
     else this.#recovery.startFailed(error)
     this.#emit()
@@ -582,8 +583,8 @@ export class PlaybackController {
         break
       case 'play':
         if (this.#mediaState === 'paused') this.#mediaState = 'buffering'
-        this.#wantPlay = true
-        this.#autoplayBlocked = false
+        // Pressed on the browser's own controls, a headset or a lock screen.
+        if (!this.#wantPlay && !this.#media.paused) this.play()
         break
       case 'ended':
         this.#mediaState = 'ended'
@@ -636,7 +637,7 @@ export class PlaybackController {
   #onPause(): void {
     if (!this.#media.paused) return
     if (this.#mediaState !== 'ended') this.#mediaState = 'paused'
-    if (!this.#wantPlay || this.#place.switching || !this.#loaded) return
+    if (!this.#wantPlay || !this.#loaded) return
     // Paused by a media key or by the browser: that counts as the viewer's wish.
     this.#wantPlay = false
     this.#report()
@@ -667,7 +668,7 @@ export class PlaybackController {
   #tick(): void {
     if (!this.#plan || this.#place.switching || this.#error) return
     const { failing } = this.#recovery
-    if (this.#wantPlay && this.#mediaState !== 'ended' && !failing && !this.#mayGoOn('silence')) return
+    if (this.#wantPlay && this.#mediaState !== 'ended' && !failing && !this.#mayGoOn('film-goes-on')) return
     this.#recovery.watch(this.#wantPlay && this.#mediaState === 'buffering' && this.#loaded)
     this.#crossHole()
     this.#stepRendition()

@@ -56,11 +56,11 @@ test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
     200,
     200,
   ],
-  ['no plan comes', [['planAsked'], 104, ['oldGoesOn', 3600]], undefined, 104],
-  ['no plan comes after a seek', [['planAsked'], ['sought', 50, 3600, true], 104, ['oldGoesOn', 3600]], 50, 104],
+  ['no plan comes', [['planAsked'], 104, ['oldGoesOn', 3600, false]], undefined, 104],
+  ['no plan comes after a seek', [['planAsked'], ['sought', 50, 3600, true], 104, ['oldGoesOn', 3600, false]], 50, 104],
   [
     'no plan comes while the media is still on its way to its place',
-    [['hold'], ['mediaRestarted'], 0, ['planAsked'], ['oldGoesOn', 3600]],
+    [['hold'], ['mediaRestarted'], 0, ['planAsked'], ['oldGoesOn', 3600, false]],
     100,
     100,
   ],
@@ -73,9 +73,15 @@ test.each<[what: string, steps: Step[], answer: unknown, now: number]>([
   ],
   [
     'nobody has watched on elsewhere, and a skip counts from where it has got to meanwhile',
-    [['leftToServer'], ['planAsked'], 104, ['skipped', -10], ['oldGoesOn', 3600]],
+    [['leftToServer'], ['planAsked'], 104, ['skipped', -10], ['oldGoesOn', 3600, true]],
     94,
     104,
+  ],
+  [
+    'nobody has watched on elsewhere, and a skip counts though its media has not found its place again',
+    [['leftToServer'], ['mediaRestarted'], 0, ['planAsked'], ['skipped', 10], ['oldGoesOn', 3600, true]],
+    110,
+    110,
   ],
   ['a seek first needs a new plan', [['sought', 50, 3600, true], ['planAsked'], 104], true, 50],
 ])('%s', (_what, steps, answer, now) => {

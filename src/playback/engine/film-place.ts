@@ -94,13 +94,13 @@ export class FilmPlace {
     return this.#kept
   }
 
-  /** The old media goes on. Answers where to send it, if it is not there. */
-  oldGoesOn(duration: number): number | undefined {
+  /** The old media goes on, as the server has `answered` or not. Answers where to send it, if it is not there. */
+  oldGoesOn(duration: number, answered: boolean): number | undefined {
     this.#switching = false
     const { now } = this
     const isAway = !this.#found || this.#seekOwed || !!this.#skipped
     // As long as nothing has been there, only the server can say from where to count.
-    if (this.#found) {
+    if (this.#found || answered) {
       if (this.#skipped) this.#kept = within(now + this.#skipped, duration)
       this.#skipped = undefined
     }

@@ -21,6 +21,22 @@ export interface PlaybackApi {
   remember?(itemId: string, tracks: RememberedTracks): Promise<unknown>
 }
 
+/** After a long silence only the place is asked for: what is loaded plays on if the film still stands there. */
+export type GoingOn =
+  /** A viewer wants to go on. */
+  | 'viewer-goes-on'
+  /** Nobody has touched it, as on a device that has slept: a film that was watched to its end elsewhere stops. */
+  | 'film-goes-on'
+
+/** The viewer wants something else than what is loaded. */
+type Wish = 'open' | 'quality' | 'version' | 'audio' | 'subtitle'
+
+/** What is loaded has ended or failed, or soon will. */
+export type Remedy = 'renew' | 'restore' | 'retry' | 'retry-error' | 'watchdog' | 'hole' | `rebuild ${string}`
+
+/** Why a plan is asked for, in the words of the debug log. A step follows the connection. */
+export type PlanReason = GoingOn | Wish | Remedy | `step-${'up' | 'down'}`
+
 /** What the next start asks for; absent while nothing was chosen. */
 export interface TrackChoice {
   audioIndex?: number | undefined

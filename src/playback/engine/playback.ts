@@ -25,6 +25,8 @@ export interface PlaybackEnv {
   /** The HTTP status of a media address, 0 without an answer. */
   probeStatus(address: string): Promise<number>
   fetchText(address: string, signal: AbortSignal): Promise<string>
+  /** For how long a place is sure without a word from the server; `FRESH_MS` when absent. */
+  freshMs?: number
   /** The throughput remembered from earlier, in bits per second. */
   bandwidthHint?(): number | undefined
   deviceName?: string | undefined

@@ -1,6 +1,7 @@
 import { ApiError, type Message } from '#core/api/errors.ts'
 import type { PlaybackPlan } from '../records.ts'
 import type { MediaErrorEvent } from './media.ts'
+import type { Remedy } from './plan.ts'
 import type { Log } from './playback.ts'
 import type { PlaybackPolicy } from './policy.ts'
 
@@ -33,7 +34,7 @@ export interface Playback {
   probe(plan: PlaybackPlan): Promise<number>
   /** Keeps the position while the media may lose it. */
   hold(): void
-  replan(reason: string): void
+  replan(reason: Remedy): void
   /** Like `replan`, but the film goes on without the piece that is missing there. */
   leaveOut(seconds: number): void
   /** Loads again from the held position. */

@@ -1,7 +1,6 @@
 import type { PlaybackPlan, PlaybackProgress } from '../records.ts'
 import { ToldPlace } from '../told-place.ts'
-import type { PlaybackApi } from './plan.ts'
-import type { Log } from './playback.ts'
+import type { PlaybackEnv } from './playback.ts'
 
 export interface Progress {
   position: number
@@ -12,27 +11,25 @@ export interface Progress {
 /** Alone tells the server how far an item was played, and when its sessions end. */
 export class Reports {
   /** Where the server has the title. */
-  readonly place: ToldPlace
-  #api: PlaybackApi
+  readonly told: ToldPlace
+  #env: PlaybackEnv
   #itemId: string
-  #log: Log
   #last = ''
   #stopped = new Set<string>()
 
   /** Friends do not see what is watched. */
   private: boolean
 
-  constructor(api: PlaybackApi, itemId: string, log: Log, hidden: boolean) {
-    this.#api = api
+  constructor(env: PlaybackEnv, itemId: string, hidden: boolean) {
+    this.#env = env
     this.#itemId = itemId
-    this.#log = log
     this.private = hidden
-    this.place = new ToldPlace(this.#state(true))
+    this.told = new ToldPlace(this.#state(true), env.freshMs)
   }
 
   /** The server has it as watched: to stand still at a place here is no news, and would undo that. */
   watched(position: number): void {
-    this.place.known(position, this.#state(true))
+    this.told.known(position, this.#state(true))
   }
 
   /** A report that says nothing new is not sent, nor one that may be older than what the server has. */
@@ -42,9 +39,9 @@ export class Reports {
     const key = `${plan.session_id} ${position.toFixed(1)} ${state}`
     if (key === this.#last || !this.#isNews(position, state)) return
     this.#last = key
-    const heard = this.#api.progress(this.#itemId, this.#body(plan, progress))
-    void this.place.tell(heard, position, state)
-    heard.catch((error) => this.#log('progress-failed', { message: String(error) }))
+    const heard = this.#env.api.progress(this.#itemId, this.#body(plan, progress))
+    void this.told.tell(heard, position, state)
+    heard.catch((error) => this.#env.log?.('progress-failed', { message: String(error) }))
   }
 
   /** The last word about a session; both requests outlive the page. */
@@ -54,23 +51,23 @@ export class Reports {
     this.#stopped.add(session_id)
     const state = this.#state(true)
     if (!this.#isNews(position, state)) {
-      await this.#api.stop(this.#itemId, { session_id }, true).catch(() => {})
+      await this.#env.api.stop(this.#itemId, { session_id }, true).catch(() => {})
       return
     }
     const body = this.#body(plan, { position, duration, paused: true })
     await Promise.allSettled([
-      this.place.tell(this.#api.progress(this.#itemId, body, true), position, state),
-      this.#api.stop(this.#itemId, { session_id, position_s: position, at: body.at }, true),
+      this.told.tell(this.#env.api.progress(this.#itemId, body, true), position, state),
+      this.#env.api.stop(this.#itemId, { session_id, position_s: position, at: body.at }, true),
     ])
   }
 
   /** A session that never played, or whose viewer the server no longer takes reports for. */
   discard({ session_id }: PlaybackPlan): void {
-    this.#api.stop(this.#itemId, { session_id }).catch(() => {})
+    this.#env.api.stop(this.#itemId, { session_id }).catch(() => {})
   }
 
   #isNews(position: number, state: string): boolean {
-    return !this.place.isOld && !this.place.has(position, state)
+    return !this.told.isOld && !this.told.has(position, state)
   }
 
   /** What is told besides the place, and is news as well. */

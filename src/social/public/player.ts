@@ -53,6 +53,8 @@ export function createGuestController(
     mediaUrl: (address) => guestMediaUrl(address),
     caps: () => probeMediaCaps(browserMediaProbe(element)),
     connectivity: browserConnectivity,
+    // The server keeps no place for a guest, and no other device goes on with this film.
+    freshMs: Number.POSITIVE_INFINITY,
     probeStatus,
     fetchText: (address, signal) => fetchServerText(address, signal, { credentials: 'omit' }),
   })

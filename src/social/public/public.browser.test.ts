@@ -217,6 +217,21 @@ test('leaving the page closes the player, which frees its place on the server', 
   await expect.element(block.getByRole('button', { name: 'Watch' })).toBeVisible()
 })
 
+test('a guest goes on after an hour from where the film stands here, which no server knows', async () => {
+  const audio_tracks = [1, 2].map((index) => ({ index, codec: 'aac', delivery: 'new_plan', selected: index === 1 }))
+  vi.spyOn(MediaAdapter.prototype, 'load').mockResolvedValue()
+  const { sent, show } = link({ guest: () => ({ key: 'key' }), 'play/e1': () => aPlan({ url: 'm/g/a', audio_tracks }) })
+  const block = await show()
+  await block.press('Watch')
+  await expect.element(block.getByLabelText('Audio')).toBeVisible()
+  const { now } = Date
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 3_600_000)
+  await block.getByLabelText('Audio').selectOptions('2')
+  await expect
+    .poll(() => sent.filter(({ call }) => call === 'play/e1').at(-1)?.body)
+    .toMatchObject({ audio_index: 2, start_s: 0 })
+})
+
 test('half a link asks nobody, and says that it does not work', async () => {
   const sent = answerApi({})
   router.go('/p/')

@@ -141,7 +141,7 @@ export class MusicEngine {
   async jumpTo(entryId: string): Promise<void> {
     const entry = this.#env.state.entries.find(({ id }) => id === entryId)
     if (!entry) return
-    this.#reports.place.confirmed()
+    this.#reports.told.confirmed()
     this.#player.takeOver()
     await this.#player.goTo(entry, true)
   }
@@ -197,7 +197,7 @@ export class MusicEngine {
 
   seek(seconds: number): void {
     const target = Number.isFinite(seconds) ? Math.max(0, seconds) : 0
-    this.#reports.place.confirmed()
+    this.#reports.told.confirmed()
     const { state } = this.#env
     const { current } = this.#slots
     const entry = state.current

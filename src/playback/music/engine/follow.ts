@@ -74,15 +74,15 @@ export class Follower {
     const { state, reports } = this.#parts
     if (state.local) return
     const { current: before, engaged, position, duration, wanted } = state
-    const isFromHere = reports.place.isFromHere(queue.position_s, queue.current_id)
-    if (engaged && queue.current_id && !isFromHere && (!wanted || reports.place.isOld)) {
+    const isFromHere = reports.told.isFromHere(queue.position_s, queue.current_id)
+    if (engaged && queue.current_id && !isFromHere && (!wanted || reports.told.isOld)) {
       this.#goWith(queue)
       return
     }
     const stays = engaged && queue.entries.some(({ id }) => id === before?.id)
     this.#parts.queue.accept(stays ? { ...queue, current_id: before?.id } : queue)
     if (stays) state.movedTo(position, duration)
-    if (stays && isFromHere) reports.place.confirmed()
+    if (stays && isFromHere) reports.told.confirmed()
     if (!stays) reports.standsAt(queue)
     this.settle(before)
   }

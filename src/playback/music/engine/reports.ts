@@ -23,7 +23,7 @@ const ignore = () => {}
 /** Alone tells the server where the music is, so that every device can go on from there. */
 export class Reports {
   /** Where the queue has the music of this page. */
-  readonly place = new ToldPlace()
+  readonly told = new ToldPlace()
   #parts: Parts
   /** By the clock: whoever wakes up is late. */
   #last = 0
@@ -38,8 +38,8 @@ export class Reports {
     const onHide = () => {
       const { state, slots } = this.#parts
       const { plan, entryId, position } = slots.current
-      if (!plan || state.local || this.place.isOld) return
-      if (!this.place.has(position, entryId))
+      if (!plan || state.local || this.told.isOld) return
+      if (!this.told.has(position, entryId))
         musicApi().patch({ current_id: entryId, position_s: position }, true).catch(ignore)
       this.#sendProgress(true, true)
     }
@@ -50,7 +50,7 @@ export class Reports {
   /** The door for all that goes on from where the music stands: after a long silence the queue is read first. */
   goOn(task: () => unknown): unknown {
     const { state, catchUp } = this.#parts
-    if (state.local || !this.place.isOld || !connectivity.online) return task()
+    if (state.local || !this.told.isOld || !connectivity.online) return task()
     this.#catchingUp ??= catchUp().finally(() => {
       this.#catchingUp = undefined
     })
@@ -59,7 +59,7 @@ export class Reports {
 
   /** The server says where the music is. */
   standsAt({ current_id, position_s }: MusicQueue): void {
-    this.place.known(position_s, current_id)
+    this.told.known(position_s, current_id)
   }
 
   /** Settles when the server has heard, or will not. */
@@ -69,11 +69,11 @@ export class Reports {
     if (!plan) return
     this.#last = Date.now()
     state.movedTo(position)
-    if (state.local || this.place.isOld) return
+    if (state.local || this.told.isOld) return
     this.#sendProgress(!state.playing)
-    if (!playing && this.place.has(position, entryId)) return
+    if (!playing && this.told.has(position, entryId)) return
     const heard = queue.write({ current_id: entryId, position_s: position, ...(playing && { playing }) }, playing)
-    await this.place.tell(heard, position, entryId)
+    await this.told.tell(heard, position, entryId)
   }
 
   /** Each second of music. */
@@ -84,9 +84,9 @@ export class Reports {
 
   /** Another entry is the current one. */
   movedOn(entryId: string, position: number): void {
-    if (this.place.isOld) return
+    if (this.told.isOld) return
     const heard = this.#parts.queue.write({ current_id: entryId, position_s: position })
-    void this.place.tell(heard, position, entryId)
+    void this.told.tell(heard, position, entryId)
   }
 
   #sendProgress(paused: boolean, keepalive = false): void {
