@@ -26,7 +26,7 @@ test('everyone who waits shares one dialog, whose typed code is sent without the
   await expect.element(page.getByText('anna@example.org')).toBeVisible()
   await userEvent.type(page.getByLabelText('Code from the e-mail'), ' 123 456 {Enter}')
   await expect.element(page.getByRole('alert')).toHaveTextContent('Tries left: 2')
-  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Shift}{Enter}')
   expect(await answers).toEqual([true, true])
   await expect.element(dialog).not.toBeInTheDocument()
   expect(sent.at(-1)?.body).toEqual({ code: { challenge: 'c1', code: '123 456' } })

@@ -358,10 +358,14 @@ test.each([
   if (first === 'Save') await button('Not used').click()
   await expect.element(button(first)).toBeEnabled()
   const control = button(first).element()
-  const press = () => control.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
-  press()
+  const press = (clientX: number) => {
+    control.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX }))
+    control.dispatchEvent(new MouseEvent('click', { bubbles: true, clientX, detail: 1 }))
+  }
+  press(0)
   await tick()
-  press()
+  // At its other end, where it is no double press.
+  press(90)
   await button(second).click()
   await expect.poll(() => bodies(sends)).toHaveLength(1)
 })

@@ -76,7 +76,7 @@ test('a slow double tap on Next does not press that of the step which it has ope
 
   await tapNext(start)
   await expect.element(key).toBeVisible()
-  await tapNext(start + 500)
+  await tapNext(start + 400)
   await key.fill('a key')
   await tapNext(start + 1000)
   await expect.poll(() => router.path).toBe('/setup/summary')

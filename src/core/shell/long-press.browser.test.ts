@@ -30,6 +30,8 @@ afterEach(() => {
 
 const pointer = (type: string, x = 0, pointerType = 'touch') =>
   card.dispatchEvent(new PointerEvent(type, { pointerType, clientX: x }))
+/** Of a finger or a mouse; keys click without a count. */
+const click = () => card.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }))
 const key = (init: KeyboardEventInit, target: Element = card) =>
   target.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, ...init }))
 
@@ -49,19 +51,22 @@ test('a held finger opens the menu once, and its end does not follow the link', 
   // The platform's own long press follows at once.
   card.dispatchEvent(new MouseEvent('contextmenu', { cancelable: true }))
   expect(opened()).toBe(false)
-  card.click()
+  click()
   expect(followed).not.toHaveBeenCalled()
-  card.click()
+  pointer('pointerdown')
+  click()
   expect(followed).toHaveBeenCalledTimes(1)
 })
 
 test('a click that never came does not cost the next one', () => {
-  for (const next of [() => pointer('pointerdown', 0, 'mouse'), () => key({ key: 'Enter' })]) {
-    pointer('pointerdown')
-    vi.advanceTimersByTime(1000)
-    next()
-    card.click()
-  }
+  pointer('pointerdown')
+  vi.advanceTimersByTime(1000)
+  pointer('pointerdown', 0, 'mouse')
+  click()
+  pointer('pointerdown', 100)
+  vi.advanceTimersByTime(1000)
+  key({ key: 'Enter' })
+  card.click()
   expect(followed).toHaveBeenCalledTimes(2)
 })
 
@@ -81,7 +86,7 @@ test('without a request nothing opens, and the press is over all the same', () =
   asked = undefined
   pointer('pointerdown')
   vi.advanceTimersByTime(500)
-  card.click()
+  click()
   expect([opened(), followed.mock.calls.length]).toEqual([false, 0])
 })
 

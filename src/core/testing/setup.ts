@@ -3,7 +3,9 @@ import '../ui/base.css'
 import './leftovers.ts'
 import { watchFocus } from '../ui/lost-focus.ts'
 import { watchPresses } from '../ui/single-press.ts'
+import { pressUnhurried } from './unhurried.ts'
 
+pressUnhurried()
 // As the application does at its start.
 watchPresses()
 watchFocus()

@@ -34,6 +34,7 @@ test.for([0.1, 0.9])(
     const { left, right, top } = first.yes.element().parentElement?.getBoundingClientRect() ?? new DOMRect()
     const place = { clientX: left + share * (right - left), clientY: top + 9 }
     await first.unmount()
+    document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, ...place }))
     document.body.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, ...place }))
     await ask()
     await expect

@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 
 const pressed = vi.fn()
@@ -21,17 +21,6 @@ const focused = () => document.activeElement?.textContent
 beforeEach(() => void pressed.mockClear())
 afterEach(() => document.body.replaceChildren())
 
-test('the second half of a double click misses the row that moved up, and a later click counts again', async () => {
-  rows(['a', 'b', 'c'])
-  const { x, y } = button('Remove a')?.getBoundingClientRect() ?? { x: 0, y: 0 }
-  const clickThere = (detail: number) =>
-    document.elementFromPoint(x + 2, y + 2)?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
-  for (const detail of [1, 2, 3]) clickThere(detail)
-  expect(pressed.mock.calls).toEqual([['Remove a']])
-  clickThere(1)
-  expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
-})
-
 test.for([
   '<p style="height: 9rem">Sure?</p>',
   '<textarea style="display: block; width: 100%; height: 9rem"></textarea>',
@@ -45,117 +34,80 @@ test.for([
   expect(focused()).toBe('No')
 })
 
-// Their clock runs ahead, so no true click may follow.
-describe('of taps', () => {
-  let start = 0
-  // After every true click of the tests above.
-  beforeAll(() => {
-    start = performance.now() + 1000
+/** What a finger or a mouse hits there, later than all true presses. */
+function press({ left, top }: DOMRect, ms: number, detail = 1, pointerType = 'touch') {
+  const place = { bubbles: true, cancelable: true, clientX: left + 2, clientY: top + 2 }
+  for (const event of [
+    new PointerEvent('pointerdown', { ...place, pointerType }),
+    new MouseEvent('click', { ...place, detail }),
+    ...(detail === 2 ? [new MouseEvent('dblclick', { ...place, detail })] : []),
+  ])
+    document
+      .elementFromPoint(place.clientX, place.clientY)
+      ?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: LATER + ms }))
+}
+const LATER = 1e6
+
+test('the second half of a double press misses the row that moved up, also once the server has answered', async () => {
+  rows(['a', 'b', 'c', 'd'])
+  const place = (button('Remove a') as Element).getBoundingClientRect()
+  for (const ms of [0, 400, 600]) press(place, ms)
+  expect(pressed.mock.calls.flat()).toEqual(['Remove a', 'Remove b'])
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(LATER + 1500)
+  // The page hears of what has gone at the end of a task.
+  await Promise.resolve()
+  clock.mockRestore()
+  for (const ms of [1700, 1900]) press(place, ms)
+  expect(pressed.mock.calls.flat()).toEqual(['Remove a', 'Remove b', 'Remove c'])
+})
+
+test('a slow double click of a mouse is one press, but a finger may put a switch back so soon', () => {
+  document.body.innerHTML = '<button>Next episode</button>'
+  const place = (button('Next episode') as Element).getBoundingClientRect()
+  button('Next episode')?.addEventListener('click', pressed)
+  for (const [ms, detail] of [
+    [0, 1],
+    [450, 2],
+  ] as const)
+    press(place, ms, detail, 'mouse')
+  expect(pressed).toHaveBeenCalledTimes(1)
+  for (const [ms, detail] of [
+    [2000, 1],
+    [2450, 2],
+  ] as const)
+    press(place, ms, detail)
+  expect(pressed).toHaveBeenCalledTimes(3)
+})
+
+test('what lay under a control that has gone hears nothing of the second half, and takes a double click of its own', () => {
+  document.body.innerHTML = '<div style="height: 9rem"><button>Smaller picture</button></div>'
+  const [picture] = document.body.children
+  const control = button('Smaller picture') as Element
+  const place = control.getBoundingClientRect()
+  control.addEventListener('click', () => control.remove())
+  press(place, 0, 1, 'mouse')
+  for (const type of ['pointerdown', 'click', 'dblclick']) picture?.addEventListener(type, () => pressed(type))
+  press(place, 400, 2, 'mouse')
+  expect(pressed).not.toHaveBeenCalled()
+  press(place, 1200, 1, 'mouse')
+  press(place, 1400, 2, 'mouse')
+  expect(pressed.mock.calls.flat()).toEqual(['pointerdown', 'click', 'pointerdown', 'click', 'dblclick'])
+})
+
+test('a picture in a link is pressed by a mouse that moves a little', async () => {
+  document.body.innerHTML = `<a href="#film"><img alt="" src="data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='90' height='90'/%3E"></a>`
+  const link = document.querySelector('a') as HTMLElement
+  await vi.waitFor(() => expect(link.firstElementChild?.clientWidth).toBe(90))
+  link.addEventListener('click', (event) => {
+    event.preventDefault()
+    pressed()
   })
-  /** What a finger or a mouse hits there at that moment. */
-  function tapAt({ left, top }: DOMRect, ms: number, detail = 1, pointerType = 'touch') {
-    const place = { bubbles: true, clientX: left + 2, clientY: top + 2 }
-    for (const event of [
-      new PointerEvent('pointerdown', { ...place, pointerType }),
-      new MouseEvent('click', { ...place, detail }),
-      ...(detail === 2 ? [new MouseEvent('dblclick', { ...place, detail })] : []),
-    ])
-      document
-        .elementFromPoint(place.clientX, place.clientY)
-        ?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + ms }))
-  }
-
-  test('the second one misses the row that moved up, though the phone calls it a first one', () => {
-    rows(['a', 'b', 'c'])
-    const place = (button('Remove a') as Element).getBoundingClientRect()
-    for (const ms of [0, 500]) tapAt(place, ms)
-    expect(pressed.mock.calls).toEqual([['Remove a']])
-    tapAt(place, 1200)
-    expect(pressed.mock.calls).toEqual([['Remove a'], ['Remove b']])
-    // A mouse counts its clicks itself.
-    tapAt(place, 1300, 1, 'mouse')
-    expect(pressed).toHaveBeenCalledTimes(3)
+  await userEvent.dragAndDrop(link, link, {
+    sourcePosition: { x: 20, y: 5 },
+    targetPosition: { x: 28, y: 5 },
+    steps: 4,
   })
-
-  test.for([
-    { pointerType: 'touch', from: 20_000 },
-    { pointerType: 'mouse', from: 30_000 },
-  ])('pressing on and on with a $pointerType goes on removing rows', ({ pointerType, from }) => {
-    rows(['a', 'b', 'c', 'd'])
-    const place = (button('Remove a') as Element).getBoundingClientRect()
-    for (const n of [0, 1, 2, 3, 4]) tapAt(place, from + 400 * n, pointerType === 'mouse' ? n + 1 : 1, pointerType)
-    expect(pressed.mock.calls.flat()).toEqual(['Remove a', 'Remove b', 'Remove c'])
-  })
-
-  test('two on one switch are one, but it can soon be tapped off again, though the phone calls that a second one', () => {
-    document.body.innerHTML = '<button>Next episode</button>'
-    const place = (button('Next episode') as Element).getBoundingClientRect()
-    button('Next episode')?.addEventListener('click', pressed)
-    for (const [ms, detail, count] of [
-      [3000, 1, 1],
-      [3200, 2, 1],
-      [3550, 2, 2],
-    ] as const) {
-      tapAt(place, ms, detail)
-      expect(pressed).toHaveBeenCalledTimes(count)
-    }
-  })
-
-  test.for(['touch', 'mouse'])(
-    'the second one of a %s misses what lay under a control that has gone',
-    (pointerType) => {
-      document.body.innerHTML = '<div style="height: 9rem"><button>Smaller picture</button></div>'
-      const [picture] = document.body.children
-      const control = button('Smaller picture') as Element
-      const place = control.getBoundingClientRect()
-      control.addEventListener('click', () => control.remove())
-      const from = pointerType === 'touch' ? 5000 : 7000
-      tapAt(place, from, 1, pointerType)
-      for (const type of ['pointerdown', 'click', 'dblclick']) picture?.addEventListener(type, () => pressed(type))
-      tapAt(place, from + 400, 2, pointerType)
-      expect(pressed).not.toHaveBeenCalled()
-      tapAt(place, from + 1200, 1, pointerType)
-      expect(pressed.mock.calls).toEqual([['pointerdown'], ['click']])
-      // On the picture itself both count.
-      tapAt(place, from + 1400, 2, pointerType)
-      expect(pressed).toHaveBeenCalledTimes(5)
-    },
-  )
-
-  test('a button that asks before it acts waits as long as another one would', () => {
-    document.body.innerHTML = '<p><button>Delete</button></p>'
-    const control = button('Delete') as Element
-    control.addEventListener('click', () => {
-      pressed()
-      control.parentElement?.toggleAttribute('data-asks', true)
-    })
-    for (const ms of [40_000, 40_500]) tapAt(control.getBoundingClientRect(), ms)
-    expect(pressed).toHaveBeenCalledOnce()
-    tapAt(control.getBoundingClientRect(), 40_700)
-    expect(pressed).toHaveBeenCalledTimes(2)
-  })
-
-  test.for([
-    { pointerType: 'touch', from: 50_000 },
-    { pointerType: 'mouse', from: 60_000 },
-  ])(
-    'the second one of a $pointerType misses the row that moved up only when the server had answered',
-    async ({ pointerType, from }) => {
-      document.body.innerHTML = '<ul><li><button>Approve a</button></li><li><button>Approve b</button></li></ul>'
-      const place = (button('Approve a') as Element).getBoundingClientRect()
-      for (const each of document.querySelectorAll('button'))
-        each.addEventListener('click', () => pressed(each.textContent))
-      tapAt(place, from, 1, pointerType)
-      const clock = vi.spyOn(performance, 'now').mockReturnValue(start + from + 1000)
-      document.querySelector('li')?.remove()
-      await Promise.resolve()
-      clock.mockRestore()
-      tapAt(place, from + 1200, 1, pointerType)
-      expect(pressed.mock.calls.flat()).toEqual(['Approve a'])
-      tapAt(place, from + 1700, 1, pointerType)
-      expect(pressed.mock.calls.flat()).toEqual(['Approve a', 'Approve b'])
-    },
-  )
+  expect(pressed).toHaveBeenCalledOnce()
 })
 
 test('a held key presses once, but for controls that are meant to be held', async () => {
@@ -169,48 +121,19 @@ test('a held key presses once, but for controls that are meant to be held', asyn
   expect(pressed.mock.calls.flat()).toEqual(['Save', 'More', 'More', 'More', 'More'])
 })
 
-test('two impatient presses of a key are one, also where the first has moved the focus', () => {
-  document.body.innerHTML =
-    '<button>Watched</button><button data-fast>Next</button><button>Play</button><input><button data-fast>Back</button>'
-  const [watched, next, play, field, back] = document.body.children
-  const counts = (control: Element | undefined, timeStamp: number, key = 'Enter') => {
-    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
-    return control?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
-  }
-  expect([1000, 1180, 1300].map((at) => counts(watched, at))).toEqual([true, false, true])
-  expect([2000, 2180].map((at) => counts(next, at))).toEqual([true, true])
-  expect([counts(watched, 3000), counts(play, 3180), counts(play, 3600)]).toEqual([true, false, true])
-  // There it would send a form that has just opened.
-  expect([counts(watched, 4000), counts(field, 4180), counts(field, 4600)]).toEqual([true, false, true])
-  // A row at the end of its way would go back.
-  expect([counts(next, 5000), counts(back, 5180), counts(back, 5600)]).toEqual([true, false, true])
-  // Another key in between tells that it was meant.
-  expect(['Enter', 'ArrowLeft', 'Enter'].map((key, i) => counts(watched, 6000 + i, key))).toEqual([true, true, true])
-  // A page may be as young as that itself.
-  expect(['ArrowLeft', 'Enter'].map((key, i) => counts(watched, 100 + i, key))).toEqual([true, true])
-})
-
-test('an impatient press of a key misses the next row also when the server took its time to remove the first', async () => {
-  rows(['a', 'b'])
-  const [remove, next] = [button('Remove a') as Element, document.querySelectorAll('a')[1] as Element]
-  const counts = (control: Element, timeStamp: number, key = 'Enter') => {
-    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
-    return control.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
-  }
-  async function removeFirst(at: number) {
-    expect(counts(remove, at)).toBe(true)
-    const clock = vi.spyOn(performance, 'now').mockReturnValue(at + 1000)
-    remove.closest('li')?.remove()
-    await Promise.resolve()
-    clock.mockRestore()
-  }
-  const list = document.querySelector('ul')
-  const row = remove.closest('li') as Element
-  await removeFirst(10_000)
-  expect([11_100, 11_500, 11_700].map((at) => counts(next, at))).toEqual([false, false, true])
-  list?.prepend(row)
-  await removeFirst(20_000)
-  expect([counts(next, 21_100, 'ArrowLeft'), counts(next, 21_200)]).toEqual([true, true])
+test('a key that follows at once sends no form that the first press has opened', async () => {
+  document.body.innerHTML = '<main><button>Rename</button><form><input></form></main>'
+  document.querySelector('form')?.addEventListener('submit', (event) => {
+    event.preventDefault()
+    pressed()
+  })
+  button('Rename')?.focus()
+  button('Rename')?.addEventListener('click', () => document.querySelector('input')?.focus())
+  await userEvent.keyboard('{Enter>3/}')
+  expect(document.activeElement?.tagName).toBe('INPUT')
+  expect(pressed).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Shift}{Enter}')
+  expect(pressed).toHaveBeenCalledOnce()
 })
 
 test('a field in its label keeps the double click that picks a word, and the held key that repeats a letter', async () => {

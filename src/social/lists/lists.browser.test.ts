@@ -140,28 +140,43 @@ test('the focus stays on a moved row, and at the top goes to its other button', 
   await expect.element(screen.button('Move c down')).toHaveFocus()
 })
 
+const passes = { bubbles: true, cancelable: true }
+
 test('a key that is pressed on at the end of the way leaves the row there, and after a pause leads back', async () => {
   const screen = await open({ 'PUT /lists/l/order': undefined })
-  const up = screen.button('Move b up')
+  const [up, back] = [screen.button('Move b up'), screen.button('Move b down')]
   await expect.element(up).toBeEnabled()
-  up.element().focus()
-  await userEvent.keyboard('{Enter}')
-  const back = screen.button('Move b down')
+  const start = performance.now()
+  const enter = (control: typeof up, ms: number) => {
+    for (const event of [new KeyboardEvent('keydown', { key: 'Enter', ...passes }), new MouseEvent('click', passes)])
+      if (!control.element().dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + ms }))) return
+  }
+  enter(up, 0)
   await expect.element(back).toHaveFocus()
-  await userEvent.keyboard('{Shift}{Enter}{Shift}{Enter}')
+  for (const ms of [400, 800, 1300]) enter(back, ms)
   await expect.element(up).toBeDisabled()
-  const later = { value: performance.now() + 1500 }
-  back.element().dispatchEvent(Object.defineProperty(new MouseEvent('click', { bubbles: true }), 'timeStamp', later))
+  enter(back, 2500)
   await expect.element(up).toBeEnabled()
 })
 
-test('pressed again on the same spot, an arrow goes on with the row that has moved away', async () => {
+test('pressed again on the same spot, an arrow goes on with the row that has moved away, then with the next', async () => {
   const screen = await open({ 'PUT /lists/l/order': undefined })
-  await screen.button('Move a down').click()
+  const start = performance.now()
+  const press = (name: string, ms: number) => {
+    for (const event of [new PointerEvent('pointerdown', passes), new MouseEvent('click', { ...passes, detail: 1 })])
+      screen
+        .button(name)
+        .element()
+        .dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: start + ms }))
+  }
+  await expect.element(screen.button('Move a down')).toBeEnabled()
+  press('Move a down', 0)
   await expect.element(screen.button('Move b up')).toBeDisabled()
-  await screen.button('Move b down').click()
+  press('Move b down', 900)
   await expect.element(screen.button('Move a down')).toBeDisabled()
   await expect.poll(() => screen.changes().at(-1)).toEqual({ item_ids: ['b', 'c', 'a'] })
+  press('Move b down', 2200)
+  await expect.poll(() => screen.changes().at(-1)).toEqual({ item_ids: ['c', 'b', 'a'] })
 })
 
 test('the focus outlives a move that is taken back', async () => {
