@@ -19,7 +19,7 @@ export interface QueueOptions {
   concurrency?(type: NetworkType): number
 }
 
-/** Decides which transfers run: the oldest first, and none on a network that it may not use. It repeats nothing. */
+/** Scheduler of the transfers: the oldest first, and none on a network that it may not use. It repeats nothing. */
 export class DownloadQueue {
   readonly #options: QueueOptions
   readonly #waiting = new Map<string, DownloadJob>()

@@ -10,8 +10,8 @@ interface Wanted<T> {
 }
 
 /**
- * Makes one thing and not two: when the answer to a try was lost, the server may have made it all the same, so it is
- * looked for there, at once and before the next try.
+ * Idempotent create: makes one thing and not two. When the answer to a try was lost, the server may have made it all
+ * the same, so it is looked for there, at once and before the next try.
  */
 export class Creation<T extends { id: string }> {
   #read: () => Promise<readonly T[]>

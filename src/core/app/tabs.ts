@@ -1,8 +1,8 @@
 import { Listeners } from '../plain/listeners.ts'
 
 /*
- * The tabs of a browser share one sign-in, and the server keeps one chosen profile for it. Whoever changes either tells
- * the others, which do not trust what they know until they have asked.
+ * Cross-tab messages. The tabs of a browser share one sign-in, and the server keeps one chosen profile for it. Whoever
+ * changes either tells the others, which do not trust what they know until they have asked.
  */
 
 const channel = typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('orvan:profile')

@@ -170,7 +170,7 @@ export class Viewer {
 
 export const viewer = new Viewer()
 
-/** What a store that outlives the viewer knows of them: the next one finds nothing. */
+/** Per-viewer cache: what a store that outlives the viewer knows of them. The next one finds nothing. */
 export class Kept<T> {
   #kept = $state.raw<{ value: T; isCurrent: () => boolean }>()
 

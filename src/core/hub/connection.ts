@@ -26,7 +26,7 @@ export interface HubConnectionOptions {
   clearTimeout?(timer: ReturnType<typeof setTimeout> | undefined): void
 }
 
-/** Spreads the pages of a restarted server: evenly over the upper half of a doubling limit. */
+/** Exponential backoff with jitter: spreads the pages of a restarted server over the upper half of a doubling limit. */
 export function reconnectDelay(attempt: number, random: () => number): number {
   const cap = Math.min(RETRY_MAX_MS, RETRY_MS * 2 ** Math.min(attempt, 10))
   return Math.round(cap / 2 + (random() * cap) / 2)
@@ -39,7 +39,7 @@ const platform = {
   clearTimeout: (timer: ReturnType<typeof setTimeout> | undefined) => clearTimeout(timer),
 }
 
-/** One connection to the hub that greets, keeps alive and reconnects by itself. */
+/** WebSocket with heartbeat: one connection to the hub that greets, keeps alive and reconnects by itself. */
 export class HubConnection {
   readonly #options: HubConnectionOptions & typeof platform
   #status: HubStatus = 'stopped'

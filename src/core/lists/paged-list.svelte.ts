@@ -13,7 +13,7 @@ const idOf = (item: unknown): string => (item as { id?: string }).id ?? ''
 
 type Change<T> = (items: T[]) => T[]
 
-/** A listing that the server hands out in pages. Another query is another list. */
+/** Cursor pagination: a listing that the server hands out in pages. Another query is another list. */
 export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
   items = $state.raw<T[]>([])
   /** The first page with all that it says about the whole listing. */

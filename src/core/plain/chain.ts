@@ -1,4 +1,7 @@
-/** Runs tasks one after another; one that fails does not stop the next. `soFar` ends with those asked for by then. */
+/**
+ * Mutex, or serial queue: runs tasks one after another. One that fails does not stop the next. `soFar` ends with those
+ * asked for by then.
+ */
 export function createChain() {
   let last: Promise<unknown> = Promise.resolve()
   const inTurn = <T>(task: () => Promise<T> | T): Promise<T> => {

@@ -1,7 +1,10 @@
 const FIRST_MS = 1000
 const MOST_MS = 30_000
 
-/** Asks at growing distances until the answer is yes; a failure is none. The first time is at once, or after a delay. Answers how to stop. */
+/**
+ * Polling with backoff, until the answer is yes; a failure is none. The first time is at once, or after a delay.
+ * Answers how to stop.
+ */
 export function keepAsking(ask: () => Promise<boolean>, delay = 0): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let isOver = false

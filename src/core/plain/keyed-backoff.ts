@@ -1,7 +1,7 @@
 const BACKOFF_MIN_MS = 1000
 const BACKOFF_MAX_MS = 300_000
 
-/** Spaces out retries per key: twice as long after every failure. */
+/** Exponential backoff per key: twice as long after every failure. */
 export class KeyedBackoff {
   #failures = new Map<string, { count: number; until: number }>()
 

@@ -1,4 +1,4 @@
-/** Each call of `add` counts for itself, also with a function that is there already. */
+/** Event emitter. Each call of `add` counts for itself, also with a function that is there already. */
 export class Listeners<Args extends unknown[] = []> {
   #all: ((...args: Args) => void)[] = []
 

@@ -1,4 +1,4 @@
-/** `Promise.all` over a list, with at most `limit` calls pending at once. */
+/** Bounded concurrency: `Promise.all` over a list, with at most `limit` calls pending at once. */
 export async function mapLimited<T, R>(list: readonly T[], limit: number, work: (each: T) => Promise<R>): Promise<R[]> {
   const results: R[] = []
   const waiting = list.entries()

@@ -12,7 +12,7 @@ export interface Poller {
   refresh(): void
 }
 
-/** Repeats a task while the page is visible, at growing intervals while it fails. */
+/** Polling with backoff: repeats a task while the page is visible, at growing intervals while it fails. */
 export function createPoller({
   run,
   intervalMs,

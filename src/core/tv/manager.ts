@@ -101,7 +101,7 @@ function push<T>(stack: T[], entry: T): () => void {
   }
 }
 
-/** Moves the focus between controls by where they are on the screen. Knows no elements, only rectangles. */
+/** Spatial navigation: moves the focus between controls by where they are. Knows no elements, only rectangles. */
 export class FocusManager {
   #items = new Map<string, FocusItem>()
   #lastInGroup = new Map<string, string>()

@@ -40,14 +40,14 @@ function mergeValues(before: unknown[], mine: unknown, theirs: unknown): unknown
 }
 
 /**
- * Theirs, but for what was changed here. There are several values `before` when nobody knows which one is stored, and
- * then only what is the same as all of them is no change. A list of records is one value.
+ * Three-way merge: theirs, but for what was changed here. There are several values `before` when nobody knows which one
+ * is stored, and then only what is the same as all of them is no change. A list of records is one value.
  */
 export const merge = mergeValues as <T>(before: T[], mine: T, theirs: T) => T
 
 /**
- * The form of a document that others may change meanwhile. What was not touched here follows the document, and what was
- * changed here stays until it is saved.
+ * Concurrent edits, merged: the form of a document that others may change meanwhile. What was not touched here follows
+ * the document, and what was changed here stays until it is saved.
  */
 export class Draft<Source, Form extends object> {
   form: Form

@@ -8,7 +8,7 @@ type Answer = ReturnType<ReturnType<typeof homeApi>['rows']>
 
 let ahead: { rows: Answer; isCurrent: () => boolean } | undefined
 
-/** The start loads the home screen while it still waits for texts and profile: rows asked for now save a round trip. */
+/** Prefetch: the start loads the home screen while it waits for texts and profile. Rows asked for now save a trip. */
 export function askAhead(): void {
   if (activeProfile.status === 'ready' || router.route.id !== 'home') return
   const asked = { rows: homeApi().rows(), isCurrent: readingAhead() }

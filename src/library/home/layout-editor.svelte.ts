@@ -8,7 +8,9 @@ import type { HomeLayout, HomeLayoutRow } from '../records.ts'
 
 const orderOf = (rows: HomeLayoutRow[]): string => rows.map(({ id, hidden }) => `${id} ${hidden}`).join()
 
-/** The layout of the home screen while it is changed: every change shows at once and is saved in its turn. */
+/**
+ * The layout of the home screen while it is changed. Optimistic: every change shows at once and is saved in its turn.
+ */
 export class LayoutEditor {
   shown: HomeLayout
   /** Why the last change was not saved, or may not have been. */

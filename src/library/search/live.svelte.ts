@@ -13,7 +13,7 @@ export interface Found {
   results: PagedSnapshot<SearchHit, SearchPage>
 }
 
-/** Searches while somebody types: one search at a time, and only the newest one's results are shown. */
+/** Debounced search while somebody types: one at a time, and only the newest one's results are shown. */
 export class LiveSearch {
   /** What was found last; it stays until the next search has ended. */
   shown = $state.raw<{ q: string; list: Results }>()

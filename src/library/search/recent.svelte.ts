@@ -8,7 +8,7 @@ const LOCAL = 'local:'
 
 const same = (a: string, b: string) => normalizeQuery(a) === normalizeQuery(b)
 
-/** What the profile searched for lately. Changes show at once and reach the server one after another. */
+/** What the profile searched for lately. Optimistic: changes show at once and reach the server one after another. */
 export class RecentSearches {
   items = $state.raw<RecentSearch[]>([])
   /** As the server sent them last. */

@@ -23,7 +23,7 @@ async function readMeta(root: string): Promise<ServerMeta | undefined> {
 const meansLoss = (error: unknown) =>
   navigator.onLine && (error instanceof DeadlineError || error instanceof SyntaxError)
 
-/** Finds out whether the server is lost, and while it is, asks again after growing pauses. */
+/** Finds out whether the server is lost, and while it is, asks again with backoff. */
 export class Connection {
   #root: string
   #observer: Observer

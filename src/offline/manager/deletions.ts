@@ -11,7 +11,7 @@ interface Deletion {
   itemId: string
 }
 
-/** Downloads that were deleted here, kept until the server has deleted them too. */
+/** Tombstones: downloads that were deleted here, kept until the server has deleted them too. */
 export class Deletions {
   readonly #owner: Owner
   readonly #inTurn = createViewerChain()

@@ -26,7 +26,10 @@ const supersedes = (op: OutboxOp, old: OutboxOp) =>
   op.sessionId === old.sessionId &&
   old.at <= op.at
 
-/** What was watched while the server could not be told. An operation leaves only when the server has taken it. */
+/**
+ * Outbox, or write-behind queue: what was watched while the server could not be told. An operation leaves only when the
+ * server has taken it.
+ */
 export class Outbox {
   readonly #table: Table<OutboxOp>
   readonly #now: () => number

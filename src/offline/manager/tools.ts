@@ -1,4 +1,4 @@
-/** Runs a task later; asked again before, it starts the wait anew. */
+/** Debounce: runs a task later; asked again before, it starts the wait anew. */
 export class Timer {
   readonly #task: () => unknown
   #pending: { timer: ReturnType<typeof setTimeout>; due: number } | undefined

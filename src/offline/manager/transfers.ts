@@ -13,7 +13,7 @@ import { fetchExtras } from './extras.ts'
 import type { Stock } from './holdings.svelte.ts'
 
 const REPORT_MS = 10_000
-/** Chunks come by the hundred in a second; the screens are drawn less often. */
+/** Throttle: chunks come by the hundred in a second, and the screens are drawn less often. */
 const SHOW_MS = 100
 
 interface Run {

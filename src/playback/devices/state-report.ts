@@ -21,7 +21,7 @@ const keyOf = (info: NowPlayingInfo | undefined): string =>
       ])
     : ''
 
-/** Tells the other devices what plays here, as seldom as lets them know the position all the time. */
+/** Throttle: tells the other devices what plays here, as seldom as lets them know the position all the time. */
 export class StateReport {
   #send: (message: HubMessage) => boolean
   #last: { key: string; position: number; at: number; playing: boolean } | undefined

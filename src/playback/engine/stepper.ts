@@ -7,8 +7,8 @@ const UP_HOLD_MS = 30_000
 const UP_INTERVAL_MS = 60_000
 
 /**
- * Moves a stream that is converted at one size a step down or up its ladder while the connection
- * stays slow or fast. Every step interrupts the film, so it takes its time, above all upwards.
+ * Adaptive bitrate, with hysteresis: moves a stream that is converted at one size a step down or up its ladder while
+ * the connection stays slow or fast. Every step interrupts the film, so it takes its time, above all upwards.
  */
 export class RenditionStepper {
   #ladder: PlanRendition[]

@@ -25,7 +25,9 @@ export const STEPS: Record<Amount, { step: number; min: number; max: number }> =
   line_spacing: { step: 0.1, min: 0.8, max: 2.5 },
 }
 
-/** The look of the subtitles while it is being changed: shown at once, saved shortly after. */
+/**
+ * The look of the subtitles while it is being changed. Optimistic and debounced: shown at once, saved shortly after.
+ */
 export class StyleEditor {
   readonly #profile = profileState.current
   readonly locked = this.#profile?.kids === true

@@ -11,8 +11,9 @@ import { withoutRepeats } from '../rules.ts'
 const idOf = ({ item }: ListEntry) => item.id
 
 /**
- * One list, as its page shows it. `page` holds only what the server has confirmed; a move or a chosen visibility lies
- * over it until its turn has come and gone. Changes are sent one after another, so the last one asked for is stored.
+ * One list, as its page shows it, with optimistic changes: `page` holds only what the server has confirmed, and a move
+ * or a chosen visibility lies over it until its turn has come and gone. They are sent one after another, so the last
+ * one asked for is stored.
  */
 export class OpenList {
   readonly page = new Reading(async () => {

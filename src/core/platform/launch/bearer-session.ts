@@ -37,7 +37,7 @@ export interface BearerOptions {
   fetch?: typeof fetch
 }
 
-/** Stands between the page and its server in a shell, where a token does what a browser's cookie does. */
+/** Request interceptor: stands between the page and its server in a shell, where a token does what a cookie does. */
 export class BearerSession {
   /** The request function without this session. */
   readonly plainFetch: typeof fetch

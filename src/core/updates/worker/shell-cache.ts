@@ -19,7 +19,7 @@ type KeepAlive = (work: Promise<unknown>) => void
 /** A login page in the way of a script or picture is no copy of it. */
 const isUsable = (answer: Response) => answer.ok && !answer.headers.get('Content-Type')?.includes('text/html')
 
-/** Keeps the application's files of one build, so that it starts without its server. */
+/** Precache: keeps the application's files of one build, so that it starts without its server. */
 export function createShellCache(scope: string, { version, files }: Build) {
   const name = CACHES + version
   const lite = `${scope}lite/`

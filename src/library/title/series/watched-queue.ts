@@ -14,7 +14,7 @@ function createMark(watched: boolean): Mark {
 }
 
 /**
- * Sends watched marks one after another. Of the marks of a title that wait, only the last is sent,
+ * Coalescing queue: sends watched marks one after another. Of the marks of a title that wait, only the last is sent,
  * and all of them share its outcome.
  */
 export function watchedQueue(send: (id: string, watched: boolean) => Promise<void>) {

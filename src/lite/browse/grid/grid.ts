@@ -29,7 +29,7 @@ interface Cell {
 
 export const cardId = (index: number): string => `main:g${index}`
 
-/** As tall as all titles of a listing, with cards only near the view and the focus. */
+/** Virtual scrolling: as tall as all titles of a listing, with cards only near the view and the focus. */
 export class Grid {
   /** Of the card that was pressed last. */
   openedKey: string | undefined

@@ -29,7 +29,7 @@ const serverTimingOf = (details: FragLoadedData['networkDetails']): string | nul
       : null
 
 /**
- * Makes the library's bandwidth control for a server that converts on demand: the wait for the
+ * Adaptive bitrate: makes the library's bandwidth control for a server that converts on demand. The wait for the
  * converter says nothing about the line, and is no reason to give a fragment up.
  */
 export function coldBandwidthControl(coldSegments: number, onEstimate: () => void): HlsConfig['abrController'] {

@@ -1,4 +1,4 @@
-/** Counts what was asked for, so that what is still on its way for something older gives way. */
+/** Generation counter: counts what was asked for, so that what is still on its way for something older gives way. */
 export class Commands {
   #latest = 0
 

@@ -54,7 +54,7 @@ interface Parts {
   plans: Plans
 }
 
-/** Gets the next track ready while the current one plays. */
+/** Prefetch: gets the next track ready while the current one plays. */
 export class Preload {
   #parts: Parts
   #timer: ReturnType<typeof setTimeout> | undefined

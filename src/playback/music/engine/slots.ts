@@ -1,7 +1,7 @@
 import type { MusicState } from '../../music-state.svelte.ts'
 import { MusicSlot, type SlotParts } from './slot.ts'
 
-/** One plays; the other one holds the next track in memory, so that it follows without a gap. */
+/** Gapless playback: one plays; the other one holds the next track in memory, so that it follows without a gap. */
 export class Slots {
   current: MusicSlot
   next: MusicSlot
