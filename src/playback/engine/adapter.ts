@@ -87,6 +87,9 @@ export class MediaAdapter implements Media {
   get paused(): boolean {
     return this.#element.paused
   }
+  get ended(): boolean {
+    return this.#element.ended
+  }
   get growing(): boolean {
     return this.#stream?.growing ?? false
   }

@@ -320,6 +320,23 @@ describe('reports', () => {
     expect(media.paused).toBe(true)
   })
 
+  test.each<[string, (controller: PlaybackController) => void, number, string]>([
+    ['another version is on its way plays its end in that', (controller) => controller.setVersion('cut'), 2, 'loading'],
+    ['the server is asked where it stands is over', () => vi.setSystemTime(Date.now() + 3_600_000), 1, 'ended'],
+  ])('a film that ends while %s', async (_name, ask, plays, status) => {
+    const answer = deferred<Partial<PlaybackPlan>>()
+    const { controller, media, starts, show } = await setUp([{}, answer.promise])
+    media.run(3590)
+    await pass(10)
+    ask(controller)
+    await pass(1)
+    Object.assign(media, { position: 3600, paused: true, ended: true })
+    media.emit('pause', 'ended')
+    answer.resolve({ start_s: 3590 })
+    await pass(0)
+    expect([starts.length, media.calls.length, show().status]).toEqual([2, plays, status])
+  })
+
   test('a new film that nobody has started for long can be skipped through once it plays', async () => {
     const { controller, media, show } = await setUp([{}], { autoplay: false })
     media.emit('loaded')

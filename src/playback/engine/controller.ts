@@ -435,7 +435,8 @@ export class PlaybackController {
     // A stored copy keeps its session.
     if (plan.session_id !== this.#plan?.session_id) this.#reports?.discard(plan)
     this.#oldGoesOn(true)
-    if (this.#wantPlay) void this.#startMedia()
+    // What has ended meanwhile would start over.
+    if (this.#wantPlay && !this.#media.ended) void this.#startMedia()
     this.#emit()
   }
 
@@ -638,6 +639,8 @@ export class PlaybackController {
     if (!this.#media.paused) return
     if (this.#mediaState !== 'ended') this.#mediaState = 'paused'
     if (!this.#wantPlay || !this.#loaded) return
+    // The end of the old media is nobody's wish: the new one plays the last of the film, and the next episode follows.
+    if (this.#place.switching && this.#media.ended) return
     // Paused by a media key or by the browser: that counts as the viewer's wish.
     this.#wantPlay = false
     this.#report()

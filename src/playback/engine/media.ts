@@ -42,6 +42,8 @@ export interface Media {
   readonly position: number
   readonly duration: number
   readonly paused: boolean
+  /** It stands at its end, where it has paused itself. */
+  readonly ended: boolean
   /** The end of the stream is not known yet. */
   readonly growing: boolean
   /** The element reads the address itself, and does not say what went wrong with it. */

@@ -10,6 +10,7 @@ export class FakeMedia implements Media {
   position = 0
   duration = Number.NaN
   paused = true
+  ended = false
   growing = false
   ranges: TimeRange[] = []
   fragmentsAt: number | undefined
