@@ -60,6 +60,19 @@ it('a film goes on while one browses, and after a reload', async ({ house, visit
   await expect.poll(() => page.locator('video').count()).toBe(0)
 })
 
+it('the controls of a film that plays hide from the eye, not from a screen reader', async ({ visit }) => {
+  const page = await viewer(visit, { device: 'phone' })
+  await page.goto(`play/${FILM}`)
+  await playsPast(page, 0)
+  await page.locator('.player.idle').waitFor()
+  const devtools = await page.context().newCDPSession(page)
+  const { nodes } = await devtools.send('Accessibility.getFullAXTree')
+  const names = nodes.filter(({ ignored }) => !ignored).map(({ name }) => name?.value)
+  expect(names).toEqual(expect.arrayContaining(['Pause', 'Position', 'Audio and subtitles']))
+  await page.getByRole('button', { name: 'Pause' }).dispatchEvent('click')
+  await expect.poll(() => isPaused(page)).toBe(true)
+})
+
 it('the browser’s own reload neither winds a film back nor starts it or makes it public', async ({ visit }) => {
   const page = await viewer(visit)
   const started = page.context().waitForEvent('serviceworker')

@@ -1,10 +1,11 @@
 import { createRawSnippet } from 'svelte'
-import { expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import AttemptLine from './AttemptLine.svelte'
 import Button from './Button.svelte'
 import Card from './Card.svelte'
+import Chip from './Chip.svelte'
 import Choice from './Choice.svelte'
 import Field from './Field.svelte'
 import Row from './Row.svelte'
@@ -86,4 +87,39 @@ test('a long name makes no card wider than the phone', async () => {
   await render(Card, { children: text(`<h3>${'W'.repeat(80)}</h3>`) })
   await expect.element(page.getByText('WWW')).toBeVisible()
   expect(document.documentElement.scrollWidth).toBe(360)
+})
+
+test('with a contrast theme of the system one sees what is on or chosen', async () => {
+  const devtools = cdp() as unknown as { send(method: string, params: object): Promise<void> }
+  const prefer = (features: Record<string, string>) =>
+    devtools.send('Emulation.setEmulatedMedia', {
+      features: Object.entries(features).map(([name, value]) => ({ name, value })),
+    })
+  onTestFinished(() => prefer({}))
+  await prefer({ 'forced-colors': 'active', 'prefers-reduced-motion': 'reduce' })
+
+  async function pixelsOf(role: string) {
+    const shot = await page.screenshot({ element: page.getByRole(role), save: false })
+    const picture = await createImageBitmap(await (await fetch(`data:image/png;base64,${shot}`)).blob())
+    const { width, height } = picture
+    const canvas = new OffscreenCanvas(width, height).getContext('2d') as OffscreenCanvasRenderingContext2D
+    canvas.drawImage(picture, 0, 0)
+    return [...canvas.getImageData(0, 0, width, height).data]
+  }
+  /** How much of the control looks clearly different after the change. */
+  async function differenceOf(role: string, change: () => Promise<void>) {
+    const before = await pixelsOf(role)
+    await change()
+    const after = await pixelsOf(role)
+    return before.filter((value, i) => Math.abs(value - (after[i] ?? 0)) > 64).length / before.length
+  }
+
+  const onchange = vi.fn()
+  const tips = await render(Switch, { label: 'Tips', checked: true, onchange })
+  expect(await differenceOf('switch', () => tips.rerender({ checked: false }))).toBeGreaterThan(0.02)
+  const chip = await render(Chip, { chosen: true, children: text('4K') })
+  expect(await differenceOf('button', () => chip.rerender({ chosen: false }))).toBeGreaterThan(0.02)
+  const options = ['Only me', 'Friends'].map((label) => ({ value: label, label }))
+  const choice = await render(Choice, { label: 'Who can see it', options, value: 'Only me', onchange })
+  expect(await differenceOf('radiogroup', () => choice.rerender({ value: 'Friends' }))).toBeGreaterThan(0.02)
 })

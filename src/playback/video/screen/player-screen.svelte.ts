@@ -218,7 +218,10 @@ export class PlayerScreen {
     const { controller, episode } = host
     if (!controller) return
     const actions: Record<PlayerAction, () => void> = {
-      toggle: () => controller.toggle(),
+      toggle: () => {
+        controller.toggle()
+        this.reveal()
+      },
       play: () => controller.play(),
       pause: () => controller.pause(),
       back10: () => controller.skip(-10),
@@ -280,6 +283,8 @@ export class PlayerScreen {
     const stop = device.tv && mediaKeyAction(event) === 'stop'
     // Menus and whatever else lies over the player keep their keys.
     if (!stop && document.querySelector('dialog[open]')) return
+    // A hidden control has no keys: the first one brings it back.
+    if (!this.visible && this.#isControl(event.target)) (event.target as HTMLElement).blur()
     const command = stop ? () => this.close() : this.#commandOf(event)
     if (!command) {
       this.reveal()
@@ -292,7 +297,8 @@ export class PlayerScreen {
 
   /** What a key does here; nothing when it belongs to the control that has the focus. */
   #commandOf(event: KeyboardEvent): (() => void) | undefined {
-    const { key, target } = event
+    const { key } = event
+    const target = document.activeElement
     if (!device.tv && key === 'Escape') {
       return this.stuck || this.status === 'error' ? () => this.close() : undefined
     }
@@ -301,8 +307,7 @@ export class PlayerScreen {
     const hidden = !this.visible
     const inExtras = inside(target, '[data-player-extras]') !== null
     const onSlider = inside(target, '[role="slider"]') !== null
-    const presses = (key === ' ' || key === 'Enter') && inside(target, 'button') !== null
-    const onButton = presses && (!hidden || !this.#isControl(target))
+    const onButton = (key === ' ' || key === 'Enter') && inside(target, 'button') !== null
     // On the timeline OK has nothing to press.
     const pauses = device.tv && !hidden && onSlider && tvKeyAction(event) === 'select'
     const seek = !device.tv || ((hidden || onSlider) && !inExtras)

@@ -1,6 +1,6 @@
 import { tick } from 'svelte'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
@@ -120,6 +120,31 @@ describe('controls', () => {
     latest().show({ status: 'playing' })
     await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
     expect(idle()).toBe(true)
+  })
+
+  it('take no key and no finger while they are hidden, but the press of a screen reader', async () => {
+    vi.useFakeTimers()
+    const screen = await watch()
+    await screen.getByRole('button', { name: 'Mute' }).click()
+    await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
+    expect(idle()).toBe(true)
+    const hit = screen
+      .getByRole('slider')
+      .elements()
+      .map((each) => {
+        const { left, top, width, height } = each.getBoundingClientRect()
+        return document.elementFromPoint(left + width / 2, top + height / 2)?.className
+      })
+    expect(hit).toEqual([expect.stringMatching(/^surface/), expect.stringMatching(/^surface/)])
+    await userEvent.keyboard('{Enter}')
+    expect([host.element().muted, idle()]).toEqual([true, false])
+
+    await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
+    expect(idle()).toBe(true)
+    const pause = screen.getByRole('button', { name: 'Pause' }).element() as HTMLElement
+    pause.click()
+    await tick()
+    expect([latest().calls, idle()]).toEqual([['toggle'], false])
   })
 
   it('a click on the picture pauses, a tap only shows and hides them, a swipe down closes', async () => {
