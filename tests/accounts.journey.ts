@@ -147,7 +147,7 @@ describe('mailed links', () => {
     await page.getByRole('button', { name: 'Send link' }).click()
     await page.getByRole('heading', { name: 'Check your e-mail' }).waitFor()
     await page.goto(linkIn(house, 'daniel@orvan.test'))
-    await page.getByLabel('New password').fill('снова дома')
+    await page.locator('form').getByLabel('New password').fill('снова дома')
     await page.getByLabel('Once more').fill('снова дома')
     await page.getByRole('button', { name: 'Save password' }).click()
     await page.getByRole('heading', { name: 'Password updated' }).waitFor()
@@ -167,7 +167,7 @@ describe('mailed links', () => {
     }
     await page.request.post('api/v1/auth/password/reset', { data: { email } })
     await openLink()
-    await page.getByLabel('New password').fill('long enough')
+    await page.locator('form').getByLabel('New password').fill('long enough')
     await page.getByLabel('Once more').fill('long enough')
     await page.getByRole('button', { name: 'Save password' }).click()
     await page.getByRole('heading', { name: 'Password updated' }).waitFor()

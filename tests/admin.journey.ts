@@ -42,8 +42,8 @@ it('sets a cap, and takes a backup from its making to its restore', async ({ vis
   await chooser.setInputFiles(file)
   await expect.poll(() => rows.count()).toBe(22)
 
-  await button('Restore').first().click()
-  await button('Restore and restart').click()
+  await rows.getByRole('button', { name: 'Restore' }).first().click()
+  await rows.getByRole('button', { name: 'Restore and restart' }).click()
   await page.getByText('The server is restarting').waitFor()
   expect(await button('Import a backup').isDisabled()).toBe(true)
   house.control.advance(10)

@@ -19,7 +19,7 @@ describe('the library', () => {
     expect(before).toBeGreaterThan(0)
     await card.click()
 
-    await page.getByRole('heading', { name: name ?? '' }).waitFor()
+    await focusIsOn(page.getByRole('main', { name: name ?? '', exact: true }))
     await more(page).click()
     await page.getByRole('button', { name: 'Mark watched' }).click()
     await more(page).click()

@@ -174,7 +174,7 @@ it('a TV asks before it leaves the layout that its remote needs', async ({ visit
   await press(page, 'Enter')
   await focused(page, 'Back to normal mode')
   await page.goto('settings')
-  await pressOn(page.getByRole('button', { name: 'Phone or computer' }))
+  await pressOn(page.getByRole('button', { name: 'Phone or computer Layout' }))
   await focused(page, 'Keep TV mode')
   expect(await layout.getAttribute('data-device')).toBe('tv')
   await press(page, 'ArrowRight', 'Enter')

@@ -142,7 +142,7 @@ export const accounts: Place[] = [
       await press(/^(Change the password|Сменить пароль)$/)(page)
       await press(/^(Delete my account|Удалить мою учётную запись)$/)(page)
       // Turns mailed codes on, which only a code from the mail confirms.
-      await press(/^(Turn on|Включить)$/)(page)
+      await press(/^(Turn on|Включить) /)(page)
       await page.locator('[autocomplete=one-time-code]').waitFor()
     },
   },

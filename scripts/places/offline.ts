@@ -58,7 +58,7 @@ const downloads: Place = {
 export const offline: Place[] = [
   { name: 'empty', at: '/trip', as: 'marta@orvan.test' },
   { name: 'presets', at: SERIES, as: DANIEL, open: sheet(/^(Download|Скачать) .*Last Man In/) },
-  { name: 'rule', at: SERIES, as: DANIEL, open: sheet(/^(Set up|Настроить)$/) },
+  { name: 'rule', at: SERIES, as: DANIEL, open: sheet(/^(Set up|Настроить) /) },
   { name: 'as-file', at: SERIES, as: DANIEL, open: asFile },
   { name: 'planner', at: '/trip', as: DANIEL, open: sheet(/^(Pack for a trip|Собрать в дорогу)$/) },
   {
@@ -66,7 +66,7 @@ export const offline: Place[] = [
     at: '/trip?file=01JB8ZK3M5N7P9Q2R4S6T8V0WX',
     open: (page) => page.locator('dialog p[role=status]').waitFor(),
   },
-  { name: 'file-failed', at: '/trip', open: (page) => press(page, /^(Retry|Повторить)$/) },
+  { name: 'file-failed', at: '/trip', open: (page) => press(page, /^(Retry|Повторить) /) },
   { name: 'file-history', at: '/trip', as: DANIEL, open: scrollTo(/^(Files for download|Файлы для скачивания)$/) },
   {
     name: 'file-audit',

@@ -223,6 +223,20 @@ test('a TV shows the steps of a request beside each other, however long their wo
   for (const [i, word] of words.slice(1).entries()) expect(word.left).toBeGreaterThanOrEqual(words[i]?.right ?? 0)
 })
 
+test('a new state is told with the title, while a percentage is only there to be read', async () => {
+  const control = await open({ ...film, request: { status: 'downloading', progress: 0.1, id: '7' } })
+  const region = control.getByRole('status', { name: 'Request status' })
+  const news = region.getByRole('status')
+  await expect.element(region).toHaveAttribute('aria-live', 'off')
+  update({ state: 'downloading', progress: 0.2 })
+  await expect.element(region).toHaveTextContent('Downloading 20 %')
+  await expect.element(news).toHaveTextContent(/^$/)
+  update({ state: 'importing', progress: 0 })
+  await expect.element(news).toHaveTextContent(/^Salt: Importing$/)
+  update({ state: 'failed', reason: 'import_failed' })
+  await expect.element(news).toHaveTextContent('Salt: Failed. The import needs attention.')
+})
+
 describe('the sheet of an album', () => {
   const album = { ref: 'mb:album:1', name: 'Tides', artist: 'North Pier', year: 2013 }
   const without = { 'GET /requests/access': { ...access, available: { ...access.available, album: false } } }

@@ -20,14 +20,14 @@ async function open(items: object[]) {
 test('a backup in a state that only a newer server knows does not hide the others', async () => {
   await open([{ ...backup, id: 'b', state: 'verifying' }, backup])
   await expect.element(page.getByText('verifying')).toBeVisible()
-  await expect.element(page.getByRole('button', { name: 'Restore', exact: true })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Restore' })).toBeVisible()
 })
 
 test('a backup is restored only by the answer to a question', async () => {
   const sent = await open([backup])
   const restores = () => sent.filter(({ call }) => call.endsWith('restore'))
-  await page.getByRole('button', { name: 'Restore', exact: true }).click()
-  await expect.element(page.getByRole('button', { name: 'Cancel', exact: true })).toHaveFocus()
+  await page.getByRole('button', { name: 'Restore' }).click()
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
   expect(restores()).toEqual([])
   await page.getByRole('button', { name: i18n.t('admin.backups.restore.go') }).click()
   await expect.poll(restores).toHaveLength(1)

@@ -308,7 +308,7 @@ describe('the tab', () => {
     await expect.element(button('Delete the rule Two')).toBeEnabled()
     expect(deleteRule.mock.calls).toEqual([['One']])
     const held = new KeyboardEvent('keydown', { key: 'Enter', repeat: true, cancelable: true })
-    expect(button('Turn on').element().dispatchEvent(held)).toBe(false)
+    expect(button('Turn on Two').element().dispatchEvent(held)).toBe(false)
   })
 
   test('a deletion goes on only after a question that names what is left of it', async () => {
@@ -336,10 +336,10 @@ describe('the tab', () => {
     })
     const retries = () => bodies('POST /admin/cleanup/actions/x/retry')
     await expect.element(page.getByText('Gone, Left, Not begun')).toBeVisible()
-    await button('Resume').click()
+    await button('Resume Deleted 3 titles').click()
     await expect.element(page.getByText('This deletes 2 titles: Left, Not begun')).toBeVisible()
     expect(retries()).toEqual([])
-    await button('Resume').click()
+    await button('Resume Deleted 3 titles').click()
     await expect.poll(retries).toHaveLength(1)
   })
 
@@ -350,10 +350,11 @@ describe('the tab', () => {
       'GET /admin/cleanup/history': () => ({ days: [], freed_total_bytes: 0, items: [{ ...action, state }] }),
       'POST /admin/cleanup/actions/x/retry': () => refusal(409, 'cleanup_not_retriable'),
     })
-    await expect.element(button('Resume')).toBeVisible()
+    const resume = page.getByRole('button', { name: 'Resume' })
+    await expect.element(resume).toBeVisible()
     state = 'done'
-    await button('Resume').click()
-    await expect.element(button('Resume')).not.toBeInTheDocument()
+    await resume.click()
+    await expect.element(resume).not.toBeInTheDocument()
     await expect.element(page.getByRole('alert')).toHaveTextContent('This action cannot be retried.')
   })
 

@@ -45,7 +45,7 @@ test('an empty secret is sent when adding and left out when editing', async () =
 test('a refused row action says why, ends a confirmation and reads the list again', async () => {
   const sent = await open({ 'PUT /admin/oidc-providers/lantern': refusal(409, 'oidc_provider_unavailable') })
   await button('Delete Lantern').click()
-  await expect.element(button('Delete for good')).toHaveFocus()
+  await expect.element(button('Delete for good Lantern')).toHaveFocus()
   await button('Turn off Lantern').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent("isn't reachable")
   await expect.element(button('Delete Lantern')).toBeVisible()
@@ -68,7 +68,7 @@ test('a list that cannot be read again after a change does not stand there as it
     },
   })
   await button('Delete Lantern').click()
-  await button('Delete for good').click()
+  await button('Delete for good Lantern').click()
   await expect.element(page.getByRole('alert')).toBeVisible()
   expect(button('Edit Lantern').query()).toBeNull()
   answer = { items: [] }
@@ -92,7 +92,7 @@ test('a provider that was saved without an answer is listed all the same', async
 test('a double click only asks whether to delete', async () => {
   const sent = await open({})
   await button('Delete Lantern').dblClick()
-  await expect.element(button('Delete for good')).toBeEnabled()
+  await expect.element(button('Delete for good Lantern')).toBeEnabled()
   await button('Turn off Lantern').click()
   await expect.poll(() => sent[2]?.call).toBe('PUT /admin/oidc-providers/lantern')
 })
@@ -109,7 +109,7 @@ test('a provider that is deleted takes its open form along', async () => {
   await button('Edit Lantern').click()
   await expect.element(page.getByLabelText('Scopes')).toBeVisible()
   await button('Delete Lantern').click()
-  await button('Delete for good').click()
+  await button('Delete for good Lantern').click()
   await expect.element(page.getByLabelText('Scopes')).not.toBeInTheDocument()
 })
 

@@ -39,6 +39,7 @@ export function takeTileFlag(): boolean {
   return flag
 }
 
+/** Not asked for here, as the way back finds the tile by itself; a name that other code may expect. */
 export function takeTileTarget(): unknown {
   const target = tileTarget
   tileTarget = undefined

@@ -1,6 +1,6 @@
 import { tick } from 'svelte'
 import { router } from '#core/app/router.svelte.ts'
-import { setDocumentTitle, withAppName } from '#core/app/title.ts'
+import { nameScreen } from '#core/app/title.svelte.ts'
 import { translate } from '#core/i18n/i18n.svelte.ts'
 import { device } from '#core/tv/device.ts'
 import { focus } from '#core/tv/focus.ts'
@@ -10,7 +10,7 @@ export function nameDocument(name: () => string | undefined = () => undefined): 
   $effect(() => {
     // The shell names every new address, also one whose screen keeps its name.
     void router.path
-    setDocumentTitle(withAppName(name() || translate(router.route.titleKey)))
+    nameScreen(name() || translate(router.route.titleKey))
   })
 }
 

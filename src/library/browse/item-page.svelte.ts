@@ -1,6 +1,6 @@
 import { ApiError } from '#core/api/client.ts'
 import { router } from '#core/app/router.svelte.ts'
-import { setDocumentTitle, withAppName } from '#core/app/title.ts'
+import { nameScreen } from '#core/app/title.svelte.ts'
 import { withDeadline } from '#core/plain/deadline.ts'
 import { itemPath } from '#core/ui/text.ts'
 import { createLibraryApi } from '../api/library.ts'
@@ -45,7 +45,7 @@ export class ItemPage {
         router.go(elsewhere, true)
         return false
       }
-      setDocumentTitle(withAppName(item.name))
+      nameScreen(item.name)
       // Its buttons come with the list, and would move what stands there.
       await withDeadline(() => children, PATIENCE_MS).catch(() => {})
       if (load !== this.#load) return false

@@ -132,7 +132,7 @@ async function openTrip() {
 test('a child finds none of the files that the grown-ups have taken home, nor the one that is on its way', async () => {
   surroundings()
   const { getByRole } = await openTrip()
-  await getByRole('button', { name: 'Download', exact: true }).click()
+  await getByRole('button', { name: 'Download' }).click()
   await expect.element(getByRole('dialog')).toBeVisible()
   watchAs({ may_download_file: true }, { id: 'k', kids: true })
   flushSync()
@@ -156,7 +156,7 @@ test('a notification leads a child to the file that it has saved itself', async 
 test('the sheet that hands over file after file outlives a short outage', async () => {
   surroundings()
   const { getByRole, getByText } = await openTrip()
-  await getByRole('button', { name: 'Download', exact: true }).click()
+  await getByRole('button', { name: 'Download' }).click()
   await expect.element(getByText('0 of 2 files downloaded').last()).toBeVisible()
   onTestFinished(() => void dispatchEvent(new Event('online')))
   dispatchEvent(new Event('offline'))

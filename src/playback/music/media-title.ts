@@ -1,4 +1,4 @@
-import { documentTitle, setDocumentTitle } from '#core/app/title.ts'
+import { documentTitle, setDocumentTitle } from '#core/app/title.svelte.ts'
 import { joined } from '#core/plain/facts-line.ts'
 import type { LibraryItem } from '#library/records.ts'
 

@@ -1,7 +1,7 @@
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { reloadHooks } from '#core/app/reload.ts'
 import { router } from '#core/app/router.svelte.ts'
-import { withAppName } from '#core/app/title.ts'
+import { withAppName } from '#core/app/title.svelte.ts'
 import { noteWatched, onCloseVideo, setOpenVideo } from '#core/app/video.svelte.ts'
 import { i18n, translate } from '#core/i18n/i18n.svelte.ts'
 import { car } from '#core/tv/car.svelte.ts'

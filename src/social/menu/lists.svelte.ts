@@ -57,7 +57,7 @@ export class TitleLists {
     this.attempt.clear()
     const name = checkListName(this.name)
     if (!name) return
-    await this.attempt.run(async () => {
+    await this.attempt.change(async () => {
       if (this.#made?.name !== name) this.#made = { name, list: await this.#make(name) }
       const { list } = this.#made
       await socialApi().addToList(list.id, this.itemId)
@@ -66,6 +66,7 @@ export class TitleLists {
       this.holding = new Set([...this.holding, list.id])
       this.name = ''
       this.tried = false
+      return { key: 'browse.lists.created', params: { title: list.title } }
     })
   }
 

@@ -1,4 +1,4 @@
-import { withAppName } from '#core/app/title.ts'
+import { withAppName } from '#core/app/title.svelte.ts'
 import { musicState } from '../../music-state.svelte.ts'
 import { setMediaTitle, trackTitle } from '../media-title.ts'
 

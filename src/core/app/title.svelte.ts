@@ -9,3 +9,12 @@ export function setDocumentTitle(text: string): void {
   documentTitle.value = text
   document.title = documentTitle.override ?? text
 }
+
+/** What the screen in view is called; empty while its texts are on their way. */
+export const screenName = $state({ value: '' })
+
+/** Names the screen in the page's title, and to those who are led to it without seeing its heading. */
+export function nameScreen(name: string): void {
+  screenName.value = name
+  setDocumentTitle(withAppName(name))
+}
