@@ -1,2 +1,0 @@
-/** Holds "collapsed" or "expanded". */
-export const SIDEBAR_KEY = 'orvan.sidebar'
