@@ -179,6 +179,32 @@ describe.each(['android', 'macos'] as const)('in the %s app', (kind) => {
   })
 })
 
+it('an unfinished download outlives the new address of its server that somebody types', async ({ house, visit }) => {
+  const { control, people, url } = house
+  const as = 'daniel@orvan.test'
+  control.setOffline({ prepare_ms: 0 })
+  control.holdJobs({ item_id: FILM, state: 'preparing' })
+  const shell = await house.openShell('macos')
+  const page = await visit({ shell, as })
+  await page.goto(`film/${FILM}`)
+  await page.getByRole('button', { name: /^More/ }).first().click()
+  await page.getByText('Download to Orvan').click()
+  await page.getByTestId('download-start').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  const address = url.replace('localhost', '127.0.0.1')
+  await page.goto('settings')
+  await restartBy(page, button(page, 'Change server').click())
+  await page.getByLabel('Server address').fill(address)
+  await button(page, 'Continue').click()
+  await restartBy(page, button(page, `Connect to ${hostOf(address)}`).click())
+  await signIn(page, as, people.find(({ email }) => email === as)?.password ?? '')
+  await page.getByRole('button', { name: 'Daniel' }).first().click()
+  control.holdJobs({ item_id: FILM })
+  await page.locator('nav a[href="/trip"]').click()
+  await expect.poll(() => page.locator('li[data-state=ready]').count(), { timeout: 30_000 }).toBe(1)
+})
+
 it('the way from the sign-in page leads to an app without a server, which can be connected to one later', async ({
   house,
   visit,

@@ -7,6 +7,7 @@ import { pickedFolder } from '#core/platform/browser/folder.ts'
 import { writeFile } from '#core/platform/browser/handles.ts'
 import { browserPlatform } from '#core/platform/browser/platform.ts'
 import { shellPlatform } from '#core/platform/native-platform.ts'
+import { shellLink } from '#core/platform/native-shell.ts'
 import { bytesOf } from '#core/platform/storage/bytes.ts'
 import { downloadsTable, offlineMigrations, openOfflineDb, outboxTable } from '#core/platform/storage/database.ts'
 import { unlessLocked } from '#core/platform/storage/locks.ts'
@@ -62,6 +63,7 @@ afterEach(async () => {
   vi.useRealTimers()
   for (const manager of managers.splice(0)) manager.close()
   dispatchEvent(new Event('online'))
+  shellLink.seenAs = undefined
   await wipeStorage()
   localStorage.clear()
 })
@@ -751,6 +753,93 @@ test('a rule that is removed from another device stays on this one', async () =>
   await offline.loadRules()
   await offline.removeRule('tide', { id: 'phone' } as Device)
   expect([count(sent, 'DELETE /offline/rules/tide?target_device_id=phone'), offline.ruleFor('tide')]).toEqual([1, rule])
+})
+
+describe('a server that sees a new device in this one', () => {
+  test('is asked again for what is unfinished, which goes once it is deleted there', async () => {
+    const { offline, halfway, server, answers, polled, reaches, sent } = await setUp()
+    const line = await halfway()
+    await offline.pause('f')
+    line.resolve()
+    shellLink.seenAs = 'new'
+    server.held = []
+    const ask = answers['POST /offline/downloads']
+    answers['POST /offline/downloads'] = refusal(422, 'download_quota.queued')
+    await polled()
+    await reaches({ state: 'paused', reason: 'user' })
+
+    answers['POST /offline/downloads'] = ask
+    sent.length = 0
+    await polled()
+    await reaches({ state: 'paused', reason: 'user' })
+    expect(bodies(sent, 'POST /offline/downloads')).toMatchObject([{ item_id: 'f', preset: 'phone' }])
+    server.held = []
+    await polled()
+    expect(offline.all).toEqual([])
+  })
+
+  test('hears what is ready before it can have it removed, and gets the rules back', async () => {
+    let known = [rule]
+    const { offline, downloaded, server, answers, polled, sent } = await setUp({
+      'GET /offline/rules': () => ({ items: known }),
+      'PUT /offline/rules/tide': refusal(503, 'unavailable'),
+    })
+    await downloaded()
+    await offline.loadRules()
+    shellLink.seenAs = 'new'
+    known = []
+    Object.assign(server, { held: [], removed: ['f'] })
+    await offline.sync()
+    await offline.loadRules()
+    expect([offline.ready.length, offline.rulesStale, offline.ruleFor('tide')]).toMatchObject([1, true, rule])
+
+    // One that is saved now is heard, but not the others with it.
+    const other = { ...rule, series_id: 'ebb' }
+    answers['PUT /offline/rules/ebb'] = () => {
+      known = [other]
+      return { rule: other }
+    }
+    await offline.putRule('ebb', rule)
+    answers['PUT /offline/rules/tide'] = () => {
+      known = [other, rule]
+      return { rule }
+    }
+    server.removed = []
+    sent.length = 0
+    await polled()
+    const calls = sent.map(({ call }) => call)
+    expect(calls.indexOf('PUT /offline/rules/tide')).toBeLessThan(calls.indexOf('PUT /offline/downloads/f'))
+    expect(bodies(sent, 'PUT /offline/downloads/f')).toMatchObject([{ state: 'ready', imported: { size: 500 } }])
+    expect([offline.rulesStale, offline.ruleFor('tide')]).toMatchObject([false, rule])
+    known = []
+    await offline.loadRules()
+    expect(offline.rules).toEqual([])
+  })
+
+  test('does not lose the rules when two read them at once', async () => {
+    let known = [rule]
+    const late = deferred()
+    const { offline, answers, sent } = await setUp({
+      'GET /offline/rules': () => ({ items: known }),
+      'PUT /offline/rules/tide': () => {
+        known = [rule]
+        return { rule }
+      },
+    })
+    await offline.loadRules()
+    shellLink.seenAs = 'new'
+    known = []
+    const read = answers['GET /offline/rules']
+    answers['GET /offline/rules'] = () => late.promise.then(() => ({ items: [] }))
+    const reads = count(sent, 'GET /offline/rules')
+    const slow = offline.loadRules()
+    await expect.poll(() => count(sent, 'GET /offline/rules')).toBeGreaterThan(reads)
+    answers['GET /offline/rules'] = read
+    await offline.loadRules()
+    late.resolve()
+    await slow
+    expect(offline.rules).toMatchObject([rule])
+  })
 })
 
 class DyingWorker extends Worker {

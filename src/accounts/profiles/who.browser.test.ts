@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { begin } from '#core/app/begun.ts'
@@ -8,7 +8,7 @@ import { scopeKey } from '#core/app/scope.ts'
 import { onTold } from '#core/app/tabs.ts'
 import { onCloseVideo } from '#core/app/video.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
-import { answerApi, refusal } from '#core/testing/api.ts'
+import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
 import { focusMoves } from '#core/testing/focus-moves.ts'
 import * as engine from '#core/tv/engine.ts'
@@ -165,4 +165,41 @@ test('Back on a remote leads from the picker to where it was opened, once somebo
   profileState.set(list([anna, boris], anna))
   focus.handle('back')
   expect(back).toHaveBeenCalledOnce()
+})
+
+describe('without a network', () => {
+  beforeEach(() => {
+    dispatchEvent(new Event('offline'))
+    return () => dispatchEvent(new Event('online'))
+  })
+  const selections = (sent: Sent[]) => sent.filter(({ call }) => call.endsWith('/select')).length
+
+  test.each([boris, max])('the face that is chosen already leads back: $name', async (own) => {
+    const sent = answerApi({ 'GET /profiles': list([anna, own], own) })
+    profileState.set(list([anna, own], own))
+    await render(Who)
+    await tile(own.name).click()
+    await expect.poll(() => router.path).toBe('/library/films')
+    expect(selections(sent)).toBe(0)
+  })
+
+  test('every other face needs the server, and so does one that another tab has left', async () => {
+    const nina = { ...max, id: 'n', name: 'Nina' }
+    const sent = answerApi({ 'GET /profiles': list([max, nina], max) })
+    profileState.set(list([max, nina], max))
+    await render(Who)
+    await tile('Nina').click()
+    await expect.poll(() => selections(sent)).toBe(1)
+    await expect.element(page.getByRole('alert')).toBeVisible()
+    localStorage.setItem('orvan.offline.profile', '"n"')
+    await tile('Max').click()
+    await expect.poll(() => selections(sent)).toBe(2)
+    expect(router.path).toBe('/who')
+  })
+
+  test('a picker that has no faces leads on', async () => {
+    answerApi({})
+    await render(Who)
+    await expect.poll(() => router.path).toBe('/library/films')
+  })
 })

@@ -23,6 +23,8 @@ export interface ShellLink {
   serverId?: string
   /** The shell works without a server. */
   alone: boolean
+  /** As which device the server sees this one. Seen as a new one, it has no downloads and no rules there. */
+  seenAs?: string | undefined
   /** Suffix of image addresses that carries the image grant; begins with "&g=". */
   img: string
   /** Subprotocols the hub offers after its own. */

@@ -1,5 +1,6 @@
 import { fetchServerMedia } from '#core/media/server-media.ts'
 import { KeyedBackoff } from '#core/plain/keyed-backoff.ts'
+import { shellLink } from '#core/platform/native-shell.ts'
 import { withFields } from '#core/platform/storage/change.ts'
 import { ignore } from '#core/platform/storage/errors.ts'
 import type { NewDownload } from '#core/platform/storage/store.ts'
@@ -122,7 +123,7 @@ export class Arrivals {
 
   async #create(fields: NewDownload, download: OfflineDownload): Promise<void> {
     const { store, held } = this.#stock
-    const draft = store.draft(fields)
+    const draft = store.draft({ ...fields, seenAs: shellLink.seenAs })
     const record = await store.create(withFields(draft, withJob(draft, download) ?? {}))
     held.show(record.key, record)
   }

@@ -6,8 +6,8 @@ import type { Copies } from './copies.ts'
 import type { Deletions } from './deletions.ts'
 import { withJob } from './fields.ts'
 import type { Stock } from './holdings.svelte.ts'
-import { registerImports } from './imports.ts'
-import type { Rules } from './rules.svelte.ts'
+import { isUnanswered, registerImports } from './imports.ts'
+import { type Rules, unheardRules } from './rules.svelte.ts'
 import { background, serverUrl } from './server.ts'
 import type { Transfers } from './transfers.ts'
 
@@ -64,6 +64,8 @@ async function follow(
 async function compare(parts: PollParts, profileId: string): Promise<number | undefined> {
   const { stock, transfers, arrivals, copies, rules } = parts
   const { held, owner } = stock
+  // First: an episode that a rule has asked for is the rule's to take away again.
+  if (unheardRules(profileId).length > 0) await rules.load()
   await registerImports(parts)
   const askedAt = Date.now()
   const { items } = await background().downloads()
@@ -88,7 +90,7 @@ async function compare(parts: PollParts, profileId: string): Promise<number | un
       // As it is now: the list knows nothing of a record made after it was asked for.
       const record = await stock.store.get(key)
       if (record && record.createdAt >= askedAt) active = true
-      else if (record && record.state !== 'ready') dropped.push(record)
+      else if (record && record.state !== 'ready' && !isUnanswered(record)) dropped.push(record)
     }
   }
   await copies.dropRemote(profileId, dropped)

@@ -8,7 +8,10 @@ const ROOT = 'https://media.test/orvan'
 const API = `${ROOT}/api/v1`
 
 beforeEach(() => void Object.assign(shellLink, { root: ROOT }))
-afterEach(() => void Object.assign(shellLink, { root: undefined, img: '' }))
+afterEach(() => {
+  localStorage.clear()
+  Object.assign(shellLink, { root: undefined, img: '', seenAs: undefined })
+})
 
 const tokens = (n: number) => ({
   access_token: `a${n}`,
@@ -150,6 +153,17 @@ test('signing out drops the tokens once the server has done so, and the device k
     device_key: 'key',
   })
   expect(session.signedIn).toBe(false)
+})
+
+test('only another device key makes this a new device for the server', async () => {
+  const { session } = await signedIn()
+  const seen = [shellLink.seenAs]
+  for (const device_key of ['key', 'key', 'other']) {
+    await session.accept({ tokens: tokens(1), device_key })
+    await session.restore()
+    seen.push(shellLink.seenAs)
+  }
+  expect(seen.map((each) => seen.indexOf(each))).toEqual([0, 1, 1, 3])
 })
 
 test('other origins and the calls of guests get no token', async () => {

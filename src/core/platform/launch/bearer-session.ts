@@ -2,12 +2,17 @@ import { codeOf, refusedProofs } from '../../api/client.ts'
 import type { BearerTokens } from '../../api/records.ts'
 import { keepTraits, traitsOf } from '../../api/traits.ts'
 import { serverBase } from '../../app/server.ts'
+import { randomId } from '../../plain/random-id.ts'
+import { keep, readKept } from '../../plain/storage.ts'
 import { secretNames } from '../native/save-server.ts'
+import { shellLink } from '../native-shell.ts'
 import type { NativeSession, SecretStore } from '../platform.ts'
 import { ignore } from '../storage/errors.ts'
 import { NativeTokens, PageTokens, type Tokens } from './tokens.ts'
 
 type Input = RequestInfo | URL
+
+const seenAsKey = (serverId: string) => `orvan.shell.device.${serverId}`
 
 export const addressOf = (input: Input): string => (input instanceof Request ? input.url : String(input))
 
@@ -73,6 +78,7 @@ export class BearerSession {
     const { secrets, serverId } = this.#options
     const [key] = await Promise.all([secrets.get(secretNames(serverId).device).catch(ignore), this.#tokens.restore()])
     this.#deviceKey = key || undefined
+    shellLink.seenAs = readKept(seenAsKey(serverId), (value) => typeof value === 'string')
     return this.signedIn
   }
 
@@ -112,8 +118,12 @@ export class BearerSession {
     if (!tokens) return
     await this.#tokens.take(tokens)
     if (!device_key) return
-    this.#deviceKey = device_key
     const { secrets, serverId } = this.#options
+    if (device_key !== this.#deviceKey) {
+      shellLink.seenAs = randomId()
+      keep(seenAsKey(serverId), shellLink.seenAs)
+    }
+    this.#deviceKey = device_key
     // Without it the next sign-in only counts as one from a new device.
     await secrets.set(secretNames(serverId).device, device_key).catch(ignore)
   }

@@ -31,6 +31,8 @@ export interface DownloadRecord {
   registered: boolean
   localReason?: 'may_not_download' | 'not_found' | 'no_server'
   imported?: boolean
+  /** What `shellLink` held when the server heard of it. */
+  seenAs?: string
 
   location: string
   backend: Backend
