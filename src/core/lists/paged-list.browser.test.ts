@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CursorPage } from '../api/records.ts'
 import { PagedList } from './paged-list.svelte.ts'
 
@@ -38,6 +38,31 @@ test('further pages add what is new, until there are no more', async () => {
   await list.more(true)
   expect(list.items).toHaveLength(state.length)
   expect(fetch).toHaveBeenCalledTimes(4)
+})
+
+test('empty pages are passed over, and a server that sends them without end is asked ever more rarely', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { fetch, list } = server(15)
+  const empty = { items: [], next_cursor: '0' }
+  const first = { ...empty, total: 15 }
+  fetch.mockResolvedValueOnce(first).mockResolvedValueOnce(empty)
+  const loading = list.load()
+  await vi.runAllTimersAsync()
+  await loading
+  expect(list.items).toHaveLength(10)
+  expect(list.first).toMatchObject({ total: 15, next_cursor: '10' })
+
+  fetch.mockReset().mockResolvedValue(empty)
+  void list.more()
+  const askedIn = async (ms: number) => {
+    fetch.mockClear()
+    await vi.advanceTimersByTimeAsync(ms)
+    return fetch.mock.calls.length
+  }
+  expect(await askedIn(1000)).toBeGreaterThan(24)
+  await askedIn(60_000)
+  expect(await askedIn(60_000)).toBeLessThan(6)
 })
 
 test('an empty cursor is the end', async () => {

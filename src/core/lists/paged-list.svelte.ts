@@ -1,6 +1,7 @@
 import { ApiError } from '../api/errors.ts'
 import { heldUp } from '../api/held-up.ts'
 import type { CursorPage } from '../api/records.ts'
+import { sleep } from '../plain/sleep.ts'
 
 /** What brings a list back as it was. */
 export interface PagedSnapshot<T, Page> {
@@ -60,7 +61,7 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.error = undefined
     this.#changes = []
     try {
-      const page = await heldUp(this.#fetch(), fail)
+      const page = await heldUp(this.#read(), fail)
       if (generation === this.#loads) this.#show(this.#unseen(page.items, new Set()), page, page)
     } catch (error) {
       fail(error)
@@ -73,7 +74,7 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.loadingMore = true
     this.moreFailed = false
     try {
-      const page = await this.#fetch(this.next)
+      const page = await this.#read(this.next)
       this.items = this.items.concat(this.#unseen(page.items, this.#keys))
       this.next = page.next_cursor
     } catch (error) {
@@ -93,12 +94,12 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
     this.loadingMore = true
     this.#changes = []
     try {
-      const first = await this.#fetch()
+      const first = await this.#read()
       const keys = new Set<string>()
       const items = this.#unseen(first.items, keys)
       let last = first
       while (last.next_cursor && items.length < this.items.length) {
-        last = await this.#fetch(last.next_cursor)
+        last = await this.#read(last.next_cursor)
         items.push(...this.#unseen(last.items, keys))
       }
       beforeApply?.()
@@ -131,6 +132,20 @@ export class PagedList<T, Page extends CursorPage<T> = CursorPage<T>> {
 
   restore({ items, next, first }: PagedSnapshot<T, Page>): void {
     this.#show(items, first, { next_cursor: next })
+  }
+
+  /**
+   * The page at a cursor, or the next one that holds anything: a server may cut its pages before it drops what a child
+   * may not see. Dozens of empty ones cost no time; a server that sends them without end is asked ever more rarely.
+   */
+  async #read(cursor?: string): Promise<Page> {
+    let page = await this.#fetch(cursor)
+    for (let empty = 1; page.items.length === 0 && page.next_cursor; empty++) {
+      await sleep(1.2 ** empty)
+      const { items, next_cursor } = await this.#fetch(page.next_cursor)
+      page = { ...page, items, next_cursor }
+    }
+    return page
   }
 
   #show(read: T[], first: Page, last: { next_cursor?: string | undefined }): void {

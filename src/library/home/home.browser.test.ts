@@ -41,6 +41,28 @@ const open = async () => {
   return screen
 }
 
+test('rows without a title say that nothing is here yet, unless more may follow', async () => {
+  let rows = [row('new_films', []), row('friends', [])]
+  answerApi({ [ROWS]: () => ({ rows }) })
+  const { container, unmount } = await open()
+  expect(container.textContent).toContain('Nothing here yet')
+  await unmount()
+  rows = [row('new_films', [], { next_cursor: 'a' })]
+  expect((await open()).container.textContent).not.toContain('Nothing here yet')
+})
+
+test('an episode without a still has its name within the card, also among films', async () => {
+  const name = 'The Lamplighters of Lower Harbour'
+  const episode: HomeEntry = { item: { id: 'e', kind: 'episode', name: 'Fog', series_name: name } }
+  answerApi({ [ROWS]: { rows: [row('friends', [episode, entry('Salt')])] } })
+  const { container } = await open()
+  const card = container.querySelector('[data-id=e] .art')?.getBoundingClientRect()
+  const text = document.createRange()
+  text.selectNodeContents(container.querySelector('[data-id=e] .picture > span') as Element)
+  const { left, right } = text.getBoundingClientRect()
+  expect([left > (card?.left ?? 0), right < (card?.right ?? 0)]).toEqual([true, true])
+})
+
 test('two rows stand first, the others follow, and then the page has settled', async () => {
   answerApi({
     [ROWS]: {

@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
@@ -73,6 +74,15 @@ describe('a film', () => {
       'Frame rate 23.976',
       'Bit rate 24.5 Mbit/s',
     ])
+  })
+
+  test('that is called like its file is no wider than a phone', async () => {
+    onTestFinished(() => page.viewport(1280, 800))
+    await page.viewport(360, 780)
+    answerApi({ 'GET /items/salt': { ...film, name: 'Salt.1987.1080p.BluRay.x264.Restored.Edition' } })
+    const { getByRole } = await open('/film/salt')
+    await expect.element(getByRole('heading', { name: /^Salt/ })).toBeVisible()
+    expect(document.documentElement.scrollWidth).toBe(360)
   })
 
   test('under the address of a series moves to its own, without a step in the history', async () => {

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
+import { device } from '#core/tv/device.ts'
 import RemoteBar from './RemoteBar.svelte'
 import { remoteControl } from './remote-control.svelte.ts'
 import type { PlayingDevice } from './remote-devices.svelte.ts'
@@ -32,4 +33,16 @@ test('a volume that is turned down step by step does not jump back when the firs
   await bar.rerender({ playing: on(0.5, 3) })
   vi.advanceTimersByTime(1500)
   await expect.element(slider).toHaveValue('0.5')
+})
+
+test('on a phone on its side it leaves the height to the page', async () => {
+  const { rail } = device
+  Object.assign(device, { rail: false })
+  onTestFinished(async () => {
+    Object.assign(device, { rail })
+    await page.viewport(1280, 800)
+  })
+  await page.viewport(640, 360)
+  const { container } = await render(RemoteBar, { playing: on(1, 1) })
+  expect(container.querySelector('section')?.clientHeight).toBeLessThan(60)
 })

@@ -1,4 +1,5 @@
 import { Creation } from '#core/api/creation.ts'
+import type { Message } from '#core/api/errors.ts'
 import { Attempt } from '#core/ui/attempt.svelte.ts'
 import { socialApi } from '../api.ts'
 import { checkListName } from '../checks.ts'
@@ -19,6 +20,8 @@ export class TitleLists {
 
   /** Made, but the title could not be added: the next try goes on from there. */
   #made: { name: string; list: TitleList } | undefined
+
+  #lastChange: Promise<boolean> | undefined
 
   #creation = new Creation(async () => (await socialApi().myLists()).lists)
 
@@ -43,21 +46,26 @@ export class TitleLists {
     }
   }
 
+  #change(action: () => Promise<Message | undefined>): Promise<boolean> {
+    this.#lastChange = this.attempt.change(action)
+    return this.#lastChange
+  }
+
   toggle = ({ id }: TitleList): Promise<boolean> =>
-    this.attempt.run(async () => {
+    this.#change(async () => {
       const held = this.holding.has(id)
       await (held ? socialApi().removeFromList(id, this.itemId) : socialApi().addToList(id, this.itemId))
       const others = [...this.holding].filter((each) => each !== id)
       this.holding = new Set(held ? others : [...others, id])
     })
 
-  /** Makes a private list of the typed name with the title in it. */
-  async create(): Promise<void> {
+  /** Makes a private list of the typed name with the title in it; answers whether it did. */
+  async create(): Promise<boolean> {
     this.tried = true
     this.attempt.clear()
     const name = checkListName(this.name)
-    if (!name) return
-    await this.attempt.change(async () => {
+    if (!name) return false
+    return this.#change(async () => {
       if (this.#made?.name !== name) this.#made = { name, list: await this.#make(name) }
       const { list } = this.#made
       await socialApi().addToList(list.id, this.itemId)
@@ -68,6 +76,13 @@ export class TitleLists {
       this.tried = false
       return { key: 'browse.lists.created', params: { title: list.title } }
     })
+  }
+
+  /** Whoever has typed a name wants that list. Answers whether nothing is left to do. */
+  async finish(): Promise<boolean> {
+    const isTyped = () => this.name.trim() !== ''
+    if (isTyped() && this.attempt.busy && !(await this.#lastChange)) return false
+    return !isTyped() || this.create()
   }
 
   #make(name: string): Promise<TitleList> {

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import ListsSheet from './ListsSheet.svelte'
 import RecommendSheet from './RecommendSheet.svelte'
 
@@ -59,6 +60,43 @@ test('a new list is made once, also when the title could not be added at first',
   expect(sent.filter(({ call }) => call === 'POST /me/lists').map(({ body }) => body)).toEqual([
     { title: 'Noir', visibility: 'private' },
   ])
+})
+
+test('"Done" makes the list whose name was typed, also right after "Create and add", and stays when that fails', async () => {
+  const slow = deferred<unknown>()
+  let made: unknown = refusal(500, 'internal')
+  const sent = answerApi({
+    'GET /me/lists': { lists: [] },
+    'POST /me/lists': () => made,
+    'PUT /lists/n/items/f': undefined,
+  })
+  const close = vi.fn()
+  const { getByRole } = await render(ListsSheet, { id: 'f', name: 'Salt', onclose: close })
+  const done = getByRole('button', { name: 'Done' })
+  await getByRole('textbox').fill('Noir')
+  await done.click()
+  await expect.element(getByRole('alert')).toHaveTextContent('The list was not changed')
+  expect(close).not.toHaveBeenCalled()
+
+  made = slow.promise
+  await getByRole('button', { name: 'Create and add' }).click()
+  await done.click()
+  slow.resolve({ id: 'n', title: 'Noir' })
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
+  expect(sent.filter(({ call }) => call === 'POST /me/lists')).toHaveLength(2)
+})
+
+test('"Done" closes at once when no name was typed, whatever is on its way', async () => {
+  answerApi({
+    'GET /me/lists': { lists: [{ id: 'a', title: 'Rainy' }] },
+    ...list('a'),
+    'PUT /lists/a/items/f': () => new Promise(() => {}),
+  })
+  const close = vi.fn()
+  const { getByRole } = await render(ListsSheet, { id: 'f', name: 'Salt', onclose: close })
+  await getByRole('switch').click()
+  await getByRole('button', { name: 'Done' }).click()
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
 })
 
 test('a recommendation needs somebody to go to and a note that is not too long', async () => {
