@@ -1,5 +1,6 @@
 import { provideFeatures, type ScreenLoader } from './core/shell/features.ts'
 import { withoutRoute } from './core/shell/screens.ts'
+import { askAhead } from './library/home/ahead.ts'
 
 const auth = withoutRoute(() => import('./accounts/signin/Auth.svelte'))
 const recovery: ScreenLoader = () => import('./accounts/signin/Recovery.svelte')
@@ -28,11 +29,7 @@ provideFeatures({
     subtitles: withoutRoute(() => import('./playback/subtitles/Subtitles.svelte')),
     who: withoutRoute(() => import('./accounts/profiles/Who.svelte')),
     trip: () => import('./core/shell/Offline.svelte'),
-    home: async () => {
-      const screen = await import('./library/home/Home.svelte')
-      screen.askAhead()
-      return screen
-    },
+    home: () => import('./library/home/Home.svelte'),
     search: withoutRoute(() => import('./library/search/Search.svelte')),
     player: withoutRoute(() => import('./playback/video/screen/Player.svelte')),
     film: title,
@@ -67,6 +64,7 @@ provideFeatures({
     notifications: withoutRoute(() => import('./notifications/inbox/Notifications.svelte')),
     nowPlaying: withoutRoute(() => import('./playback/music/now-playing/NowPlaying.svelte')),
   },
+  askAhead,
   guestEntry: () => import('./social/public/GuestEntry.svelte'),
   setupWizard: () => import('./admin/setup/Setup.svelte'),
   deviceCode: () => import('./accounts/signin/DeviceCode.svelte'),

@@ -127,3 +127,23 @@ it('somebody without a profile is led from home to one of their own', async ({ v
   await page.getByRole('button', { name: 'Profile menu: Igor' }).waitFor()
   expect(await page.getByText('Choose a profile first.').count()).toBe(0)
 })
+
+it('whoever signs out and closes the window at once is signed out, whatever the server is still busy with', async ({
+  house: { control },
+  visit,
+}) => {
+  const page = await visit({ as: 'olga@orvan.test' })
+  const { request } = page.context()
+  await request.put('api/v1/me/hints', { data: { enabled: false } })
+  await page.goto(`film/${FILM}`)
+  control.addFault({ path: '/api/v1/me/*', method: 'PUT', act: 'hang' })
+  await page.locator('main').getByRole('button', { name: /^More/ }).first().click()
+  const changing = page.waitForRequest((each) => each.method() === 'PUT')
+  await page.getByRole('button', { name: 'Watch later' }).click()
+  await changing
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /^Profile menu/ }).click()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  await page.close()
+  await expect.poll(async () => (await request.get('api/v1/me')).status()).toBe(401)
+})

@@ -18,7 +18,7 @@ export const authApi = (client: AccountsClient = api()) => ({
     call(client.POST('/auth/password/login/code', { ...signingIn, body: { challenge, code } })),
   resendLoginCode: (challenge: string) =>
     call(client.POST('/auth/password/login/code/resend', { ...withProof, body: { challenge } })),
-  logout: () => call(client.POST('/auth/logout')),
+  logout: (keepalive: boolean) => call(client.POST('/auth/logout', { keepalive })),
 
   requestReset: (email: string) => call(client.POST('/auth/password/reset', { body: { email } })),
   verifyEmail: (token: string) => call(client.POST('/auth/email/verify', { body: { token } })),

@@ -5,7 +5,6 @@ import { handOver } from '#core/app/begun.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { lookAgain, tellTabs } from '#core/app/tabs.ts'
-import { leaveVideo } from '#core/app/video.svelte.ts'
 import { avatarUpload } from '#core/ui/avatar.ts'
 import type { NewProfile, ProfilePatch, ProfileProof, StepUpProof } from '../records.ts'
 import type { AccountsClient } from './client.ts'
@@ -13,13 +12,10 @@ import type { AccountsClient } from './client.ts'
 /** What is kept per profile is read again after every change, also a refused one: the server may have acted on it. */
 const changing = <T>(pending: Promise<T>): Promise<T> => pending.finally(bumpScope)
 
-/** The open video belongs to the profile that was selected before, and so must the last report on it. */
-async function switching(select: () => Promise<void>, changedMind?: AbortSignal): Promise<void> {
-  const reopen = await leaveVideo()
+async function switching(select: (keepalive: boolean) => Promise<void>, changedMind?: AbortSignal): Promise<void> {
   try {
-    await handOver(() => changing(select()), changedMind)
+    await handOver((keepalive) => changing(select(keepalive)), changedMind)
   } catch (error) {
-    reopen()
     // An answer that was lost may have been a yes, and what is not found was removed on another device.
     if (isLost(error) || hasCode(error, 'not_found')) lookAgain()
     throw error
@@ -34,14 +30,22 @@ export const profilesApi = (client: AccountsClient = api()) => ({
   list: () => call(client.GET('/profiles')),
   select: (profile_id: string, proof: ProfileProof = {}, changedMind?: AbortSignal) =>
     switching(
-      () =>
+      (keepalive) =>
         call(
-          client.POST('/profiles/{profile_id}/select', { ...perhapsWithProof, params: at(profile_id), body: proof }),
+          client.POST('/profiles/{profile_id}/select', {
+            ...perhapsWithProof,
+            params: at(profile_id),
+            body: proof,
+            keepalive,
+          }),
         ),
       changedMind,
     ),
   leaveKids: (body: { profile_id: string } & ProfileProof, changedMind?: AbortSignal) =>
-    switching(() => call(client.POST('/profiles/leave-kids', { ...perhapsWithProof, body })), changedMind),
+    switching(
+      (keepalive) => call(client.POST('/profiles/leave-kids', { ...perhapsWithProof, body, keepalive })),
+      changedMind,
+    ),
   create: (body: NewProfile) => changing(call(client.POST('/profiles', { body }))),
   update: (profile_id: string, body: ProfilePatch & { current_pin?: string; current_password?: string }) =>
     changing(call(client.PATCH('/profiles/{profile_id}', { ...perhapsWithProof, params: at(profile_id), body }))),

@@ -1,23 +1,20 @@
 import { handOver } from '#core/app/begun.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { session } from '#core/app/session.svelte.ts'
-import { leaveVideo } from '#core/app/video.svelte.ts'
 import { authApi } from '../api/auth.ts'
 import { isUnauthorized } from './checks.ts'
 
-/** Ends the session and opens the sign-in page at the given address. */
-async function leave(address: string): Promise<void> {
-  // The last report on an open video is taken only while the session holds.
-  const reopen = await leaveVideo()
-  try {
-    await handOver(() => authApi().logout())
-  } catch (error) {
-    // A session that had already ended is as good as signed out.
-    if (!isUnauthorized(error)) {
-      reopen()
-      throw error
-    }
-  }
+/** Ends the session and opens the sign-in page at the given address. What comes `first` needs the session. */
+async function leave(address: string, first?: () => Promise<unknown>): Promise<void> {
+  await handOver(async (keepalive) => {
+    if (!keepalive) await first?.()
+    await authApi()
+      .logout(keepalive)
+      .catch((error) => {
+        // A session that had already ended is as good as signed out.
+        if (!isUnauthorized(error)) throw error
+      })
+  })
   // In one turn: in between, the route guard would send a signed-in user back home.
   router.go(address, true)
   session.anonymous()
@@ -33,11 +30,9 @@ async function turnPushOff(): Promise<void> {
 }
 
 /** The one way out. Throws when the server did not end the session; the user then stays signed in, without push. */
-export async function signOut(): Promise<void> {
-  // While the session still holds. Its failure must not keep anybody signed in.
-  await turnPushOff().catch(() => {})
-  await leave('/signin')
-}
+export const signOut = (): Promise<void> =>
+  // A push that stays on must not keep anybody signed in.
+  leave('/signin', () => turnPushOff().catch(() => {}))
 
 /**
  * For actions that need a fresh sign-in: a link to the sign-in page alone would lead straight back,

@@ -23,7 +23,8 @@ export class CountryLookup {
     return everyWhileVisible(() => {
       // Who has been refused is behind the console's note, which has it read again.
       const refused = haltOf(reading.error) !== undefined
-      if (reading.value?.enabled && !refused && !reading.loading && !attempt.busy) void reading.load()
+      const due = reading.value?.enabled && !refused && !reading.loading && !attempt.busy
+      return due ? reading.load() : undefined
     }, POLL_MS)
   }
 

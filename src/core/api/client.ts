@@ -13,6 +13,7 @@ import { shellLink } from '../platform/native-shell.ts'
 import { features } from '../shell/features.ts'
 import { ApiError, type ApiErrorBody, networkError } from './errors.ts'
 import type { PathsOf } from './exchanges.ts'
+import { untilBack } from './held-up.ts'
 import { keepTraits, traitsOf } from './traits.ts'
 
 export { CLIENT } from '../app/server.ts'
@@ -203,7 +204,7 @@ export async function fetchPage(request: Request, recover = true): Promise<Respo
     if (request.signal.aborted || !watched || !lost) throw error
     await connectivity.confirmLoss(epoch)
     if (!repeatable || (connectivity.online && connectivity.recovered === epoch)) throw error
-    await waitForRecovery(request.signal)
+    await untilBack(waitForRecovery(request.signal))
     return attempt(request)
   }
 }

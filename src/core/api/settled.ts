@@ -1,5 +1,6 @@
 import { connectivity } from '../app/connectivity.svelte.ts'
-import { isLost } from './errors.ts'
+import { ApiError, isLost } from './errors.ts'
+import { untilBack } from './held-up.ts'
 
 /**
  * Sends a change and answers what the server says to it. When that is lost, `find` looks what has become of it: it
@@ -7,16 +8,19 @@ import { isLost } from './errors.ts'
  * away, that `waits` until it is back, unless others stand in line behind it.
  */
 export async function settled<T>(send: () => Promise<T>, find: () => Promise<T | undefined>, waits = true): Promise<T> {
+  const { recovered } = connectivity
   try {
     return await send()
   } catch (error) {
     if (!isLost(error)) throw error
-    const found = await (waits ? onceBack(find) : find()).catch(() => {
+    const found = await (waits ? untilBack(onceBack(find)) : find()).catch(() => {
       throw error
     })
     if (found !== undefined) return found
     error.lost = false
-    throw error
+    // By now the server can be reached, and its own words would say that it cannot.
+    if (connectivity.recovered === recovered) throw error
+    throw new ApiError({ status: 0, code: error.code, messageKey: 'error.undone', cause: error, lost: false })
   }
 }
 

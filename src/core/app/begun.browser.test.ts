@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../testing/deferred.ts'
 import { watchAs } from '../testing/viewer.ts'
 import { begin, createViewerChain, handOver } from './begun.ts'
+import { onCloseVideo } from './video.svelte.ts'
 
 const PARENT = { id: 'parent' }
 const CHILD = { id: 'child', kids: true }
@@ -100,9 +101,29 @@ test('whoever changes their mind while it waits stays, and keeps what they have 
 
 test('of two choices the second is sent when the first is answered', async () => {
   void change('album', 1000)
-  const choose = (who: string, ms: number) => handOver(arrives(who, ms))
+  const choose = (who: string, ms: number) => handOver(() => arrives(who, ms)())
   const both = Promise.all([choose('first', 500), choose('second', 0)])
   await vi.advanceTimersByTimeAsync(2000)
   await both
   expect(taken).toEqual(['parent: album', 'parent: first', 'parent: second'])
+})
+
+test.each<[string, (until: Promise<void>) => unknown]>([
+  ['a change', (until) => begin(() => until)],
+  ['the last report on a film', (until) => onCloseVideo({ close() {}, leave: () => until.then(() => () => {}) })],
+])('who closes the window while %s is awaited has chosen all the same, if they still want to', async (_, awaited) => {
+  const { promise, resolve } = deferred()
+  void awaited(promise)
+  const sent: unknown[] = []
+  const choose = (who: string) => async (keepalive: boolean) => sent.push([who, keepalive])
+  const changedMind = new AbortController()
+  const chosen = [handOver(choose('nobody')), handOver(choose('child'), changedMind.signal)]
+  changedMind.abort()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent).toEqual([])
+  dispatchEvent(new PageTransitionEvent('pagehide'))
+  expect(sent).toEqual([['nobody', true]])
+  resolve()
+  await vi.advanceTimersByTimeAsync(1000)
+  await Promise.allSettled(chosen)
 })

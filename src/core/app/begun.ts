@@ -1,6 +1,7 @@
 import { createChain } from '../plain/chain.ts'
 import { withDeadline } from '../plain/deadline.ts'
 import { sleep } from '../plain/sleep.ts'
+import { leaveVideo } from './video.svelte.ts'
 import { GoneError, viewer } from './viewer.svelte.ts'
 
 /*
@@ -44,21 +45,39 @@ export function createViewerChain() {
 /** Two choices on their way at once could arrive in another order than they were made. */
 const oneByOne = createChain()
 
+/** Sends the choice; with `keepalive` it outlives the page. */
+type Choose<T> = (keepalive: boolean) => Promise<T>
+
 /**
- * Has the server choose who watches next, or nobody. Until that is known, nothing else is begun. Whoever changes their
- * mind while it waits stays, with all that they have begun.
+ * Has the server choose who watches next, or nobody. The open video ends first: it belongs to the one before, and so does
+ * the last report on it. Until the choice is known, nothing else is begun. Whoever changes their mind while it waits
+ * stays, with all that they have begun.
  */
-export const handOver = <T>(choose: () => Promise<T>, changedMind?: AbortSignal): Promise<T> =>
-  oneByOne(async () => {
-    await handover
-    if (underWay.size > 0) await finish(changedMind)
-    changedMind?.throwIfAborted()
-    const chosen = choose()
-    handover = known(chosen).finally(() => {
-      handover = undefined
-    })
-    return chosen
+export async function handOver<T>(choose: Choose<T>, changedMind?: AbortSignal): Promise<T> {
+  // Whoever closes the window meanwhile has chosen all the same, and the next one to open it must not be them.
+  const onLeave = () => void (changedMind?.aborted || choose(true).catch(() => {}))
+  addEventListener('pagehide', onLeave)
+  const reopen = await leaveVideo()
+  try {
+    return await oneByOne(() => chooseNext(choose, changedMind))
+  } catch (error) {
+    reopen()
+    throw error
+  } finally {
+    removeEventListener('pagehide', onLeave)
+  }
+}
+
+async function chooseNext<T>(choose: Choose<T>, changedMind?: AbortSignal): Promise<T> {
+  await handover
+  if (underWay.size > 0) await finish(changedMind)
+  changedMind?.throwIfAborted()
+  const chosen = choose(false)
+  handover = known(chosen).finally(() => {
+    handover = undefined
   })
+  return chosen
+}
 
 async function finish(changedMind?: AbortSignal): Promise<void> {
   const finished = async (tooLong: AbortSignal) => {

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { session } from '../app/session.svelte.ts'
+import { features } from '../shell/features.ts'
 import { answerApi, refusal } from '../testing/api.ts'
 import { allAnswered } from '../testing/traffic.ts'
 import AppRoot from './AppRoot.svelte'
@@ -12,6 +13,7 @@ afterEach(() => void vi.useRealTimers())
 
 test('a start that the server has refused for long goes on by itself, and its notice stays until then', async () => {
   vi.useFakeTimers()
+  Object.assign(features, { askAhead() {} })
   const refused = refusal(503, 'unavailable')
   const answers: Record<string, object> = { 'GET /setup': refused, 'GET /me': refused }
   // Nothing more of the application is needed here.

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { deferred } from '../testing/deferred.ts'
 import { everyWhileVisible } from './every-while-visible.ts'
 
 afterEach(() => vi.useRealTimers())
@@ -27,4 +28,19 @@ test('runs while the page is in view, and at once when it comes back', () => {
   show('visible')
   vi.advanceTimersByTime(250)
   expect(run).toHaveBeenCalledTimes(4)
+})
+
+test('a read that still waits is not asked for again', async () => {
+  vi.useFakeTimers()
+  const reads = [deferred(), deferred()]
+  const run = vi.fn(() => reads[run.mock.calls.length - 1]?.promise)
+  const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
+  const stop = everyWhileVisible(run, 100, page as unknown as Document)
+  await vi.advanceTimersByTimeAsync(1000)
+  page.dispatchEvent(new Event('visibilitychange'))
+  expect(run).toHaveBeenCalledTimes(1)
+  reads[0]?.resolve()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(run).toHaveBeenCalledTimes(2)
+  stop()
 })

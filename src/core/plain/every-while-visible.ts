@@ -1,23 +1,32 @@
-/** Repeats a task while the page is visible, and at once when it comes back into view. Answers how to stop. */
-export function everyWhileVisible(run: () => void, ms: number, page: Document = document): () => void {
+/**
+ * Polling: repeats a task while the page is visible, and at once when it comes back into view. A turn is skipped while
+ * the last one is not over: without a network it would wait like that one, and all would go out together. Answers how to
+ * stop.
+ */
+export function everyWhileVisible(run: () => unknown, ms: number, page: Document = document): () => void {
   let timer: ReturnType<typeof setInterval> | undefined
+  let underWay: unknown
 
-  const follow = () => {
-    if (page.visibilityState === 'visible') timer ??= setInterval(run, ms)
-    else {
-      clearInterval(timer)
-      timer = undefined
+  const turn = async () => {
+    if (underWay) return
+    underWay = run()
+    try {
+      await underWay
+    } finally {
+      underWay = undefined
     }
   }
-  const onChange = () => {
-    if (page.visibilityState === 'visible') run()
-    follow()
+  const follow = (change?: Event) => {
+    clearInterval(timer)
+    if (page.visibilityState !== 'visible') return
+    timer = setInterval(turn, ms)
+    if (change) void turn()
   }
 
   follow()
-  page.addEventListener('visibilitychange', onChange)
+  page.addEventListener('visibilitychange', follow)
   return () => {
     clearInterval(timer)
-    page.removeEventListener('visibilitychange', onChange)
+    page.removeEventListener('visibilitychange', follow)
   }
 }

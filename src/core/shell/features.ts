@@ -33,6 +33,8 @@ export interface VideoHost {
 export interface Features {
   /** By route id; routes with the same loader keep the same instance of their screen. */
   screens: Record<Exclude<RouteId, WizardRouteId>, ScreenLoader>
+  /** Asks for the rows of the home screen, where the start or a sign-in leads there. */
+  askAhead(): void
   setupWizard: Piece
   /** Runs in the place of the application on the address of a public link. */
   guestEntry: Piece

@@ -1,16 +1,22 @@
 import { createRawSnippet } from 'svelte'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
+import { api, call } from '../api/client.ts'
 import { ApiError, networkError } from '../api/errors.ts'
 import { settled } from '../api/settled.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
+import { i18n } from '../i18n/i18n.svelte.ts'
 import { answerApi } from '../testing/api.ts'
 import { Attempt } from './attempt.svelte.ts'
 import Loaded from './Loaded.svelte'
 import { Reading } from './reading.svelte.ts'
 
+await i18n.ready()
+await i18n.ensure('server')
+
 const own = { key: 'own.words' }
 const unanswered = { key: 'error.unanswered' }
+const waiting = { key: 'error.waiting', params: {} }
 const refused = (status: number, code: string) => new ApiError({ status, code, messageKey: '' })
 
 /** A switch as a screen shows it, and the server that keeps it. */
@@ -57,9 +63,11 @@ test('while the server is away, what is on show waits to be read again', async (
 
 test.each([
   { what: 'done', found: true, says: undefined },
-  { what: 'not done', found: undefined, says: own },
-])('a change that an outage has cut off is looked up once the server is back, and was $what', async (each) => {
-  const { attempt } = await open()
+  { what: 'not done', found: undefined, says: { key: 'error.undone', params: {} } },
+])('a change that an outage has cut off says so, is looked up once the server is back, and was $what', async (each) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const attempt = new Attempt()
   const send = async () => {
     dispatchEvent(new Event('offline'))
     throw networkError()
@@ -69,8 +77,23 @@ test.each([
     return each.found
   }
   const ended = attempt.run(() => settled(send, find))
-  await expect.poll(() => connectivity.online).toBe(false)
+  // Most outages are over before anybody has read a word.
+  await vi.advanceTimersByTimeAsync(1000)
   expect([attempt.busy, attempt.failure]).toEqual([true, undefined])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([attempt.busy, attempt.failure]).toEqual([true, waiting])
   dispatchEvent(new Event('online'))
   expect([await ended, attempt.failure]).toEqual([each.found === true, each.says])
+})
+
+test('a form that first reads what is stored says that it waits for the network, and goes on', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  answerApi({ 'GET /me': () => (connectivity.offline ? Promise.reject(new TypeError('no network')) : {}) })
+  const attempt = new Attempt()
+  dispatchEvent(new Event('offline'))
+  const ended = attempt.run(() => call(api<{ GET(path: string): Promise<{ response: Response }> }>().GET('/me')))
+  await expect.poll(() => vi.advanceTimersByTimeAsync(1000).then(() => attempt.failure)).toEqual(waiting)
+  dispatchEvent(new Event('online'))
+  expect([await ended, attempt.failure]).toEqual([true, undefined])
 })

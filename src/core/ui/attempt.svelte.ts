@@ -1,3 +1,4 @@
+import { aloud } from '../api/aloud.ts'
 import type { Message } from '../api/errors.ts'
 import { errorMessage, failureMessage } from '../api/present.ts'
 import { holdFocus } from './in-place.ts'
@@ -29,7 +30,7 @@ export class Attempt {
     this.busy = true
     this.clear()
     try {
-      await action()
+      await aloud(action(), (message) => (this.failure = message))
       return true
     } catch (error) {
       await readAfter(error)

@@ -1,5 +1,4 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { activeProfile } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { bumpScope } from '#core/app/scope.ts'
 import { session } from '#core/app/session.svelte.ts'
@@ -15,7 +14,6 @@ test.each([
 ])('rows asked for ahead are shown once: %s', async (_, happens, asked) => {
   router.go('/home')
   watchAs()
-  activeProfile.status = 'loading'
   const sent = answerApi({ 'GET /me/home?limit=12': { rows: [] } })
   askAhead()
   happens()
@@ -42,7 +40,6 @@ test('a server that does not answer is not waited for twice', async () => {
   onTestFinished(() => void vi.useRealTimers())
   router.go('/home')
   watchAs()
-  activeProfile.status = 'loading'
   const sent = answerApi({ 'GET /me/home?limit=12': () => new Promise<never>(() => {}) })
   askAhead()
   const reading = expect(readRows()).rejects.toMatchObject({ code: 'network' })
@@ -52,12 +49,12 @@ test('a server that does not answer is not waited for twice', async () => {
   expect(sent.filter(({ call }) => call.startsWith('GET /me/home'))).toHaveLength(1)
 })
 
-test('a start elsewhere, or with the profile known, asks nothing ahead', () => {
-  const sent = answerApi({})
+test('a start elsewhere asks nothing ahead', async () => {
+  const sent = answerApi({ 'GET /me/home?limit=12': { rows: [] } })
   router.go('/search')
   askAhead()
-  router.go('/home')
-  activeProfile.status = 'ready'
-  askAhead()
-  expect(sent).toEqual([])
+  // What was asked for before would not do, so it would be asked for twice.
+  bumpScope()
+  await readRows()
+  expect(sent).toHaveLength(1)
 })

@@ -1,5 +1,4 @@
 import { hasCode } from '#core/api/errors.ts'
-import { activeProfile } from '#core/app/profiles.svelte.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { readingAhead } from '#core/app/scope.ts'
 import { homeApi } from '../api/home.ts'
@@ -8,9 +7,12 @@ type Answer = ReturnType<ReturnType<typeof homeApi>['rows']>
 
 let ahead: { rows: Answer; isCurrent: () => boolean } | undefined
 
-/** Prefetch: the start loads the home screen while it waits for texts and profile. Rows asked for now save a trip. */
+/**
+ * Prefetch: the rows are asked for while the start still loads the home screen, its texts and the profile, and before the
+ * navigation loads, whose files take all connections that a browser opens over HTTP/1.1.
+ */
 export function askAhead(): void {
-  if (activeProfile.status === 'ready' || router.route.id !== 'home') return
+  if (router.route.id !== 'home') return
   const asked = { rows: homeApi().rows(), isCurrent: readingAhead() }
   ahead = asked
   asked.rows.catch(() => {

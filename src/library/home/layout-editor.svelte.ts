@@ -1,3 +1,4 @@
+import { aloud } from '#core/api/aloud.ts'
 import type { Message } from '#core/api/errors.ts'
 import { failureMessage } from '#core/api/present.ts'
 import { settled } from '#core/api/settled.ts'
@@ -59,10 +60,11 @@ export class LayoutEditor {
     const save = async () => {
       try {
         if (failures !== this.#failures) return
-        this.#confirmed = await settled(send, async () => {
+        const find = async () => {
           const stored = await homeApi().layout()
           return isIt(stored) ? stored : undefined
-        })
+        }
+        this.#confirmed = await aloud(settled(send, find), (message) => (this.failure = message))
         if (shows()) this.shown = this.#confirmed
       } catch (error) {
         console.error('home layout', error)

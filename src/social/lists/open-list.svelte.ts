@@ -1,3 +1,4 @@
+import { aloud } from '#core/api/aloud.ts'
 import type { Message } from '#core/api/errors.ts'
 import { failureMessage } from '#core/api/present.ts'
 import { isSo, settled } from '#core/api/settled.ts'
@@ -126,7 +127,7 @@ export class OpenList {
 
   #save(change: () => Promise<unknown>): Promise<boolean> {
     this.failure = undefined
-    return this.inTurn(change).then(
+    return aloud(this.inTurn(change), (message) => (this.failure = message)).then(
       () => true,
       async (error) => {
         await readAfter(error)
