@@ -9,7 +9,7 @@ export function onceSeen(place: HTMLElement): () => void {
   let beganAt: number | undefined
   // The first frame after the change is not on the screen before the second begins.
   let frame = requestAnimationFrame(() => {
-    frame = requestAnimationFrame((now) => (seenAt = now))
+    frame = requestAnimationFrame(() => (seenAt = performance.now()))
   })
   place.addEventListener('pointerdown', ({ timeStamp }) => (beganAt = timeStamp), capture)
   place.addEventListener(

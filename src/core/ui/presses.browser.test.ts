@@ -41,10 +41,12 @@ function press({ left, top }: DOMRect, ms: number, detail = 1, pointerType = 'to
     new PointerEvent('pointerdown', { ...place, pointerType }),
     new MouseEvent('click', { ...place, detail }),
     ...(detail === 2 ? [new MouseEvent('dblclick', { ...place, detail })] : []),
-  ])
-    document
-      .elementFromPoint(place.clientX, place.clientY)
-      ?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: LATER + ms }))
+  ]) {
+    const hit = document.elementFromPoint(place.clientX, place.clientY)
+    // What is disabled hears no more of a press than its begin.
+    if (event.type === 'pointerdown' || !hit?.matches(':disabled'))
+      hit?.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: LATER + ms }))
+  }
 }
 const LATER = 1e6
 
@@ -59,6 +61,61 @@ test('the second half of a double press misses the row that moved up, also once 
   clock.mockRestore()
   for (const ms of [1700, 1900]) press(place, ms)
   expect(pressed.mock.calls.flat()).toEqual(['Remove a', 'Remove b', 'Remove c'])
+})
+
+/** "OK" on whatever has the focus; a button then clicks. */
+function pressKey(ms: number, repeat = false) {
+  const target = document.activeElement as HTMLElement
+  const event = new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true })
+  if (target.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: LATER + ms }))) target.click()
+}
+
+test.for(['mouse', 'key'])(
+  'an impatient %s on a busy button does nothing to the film that takes its place',
+  async (by) => {
+    document.body.innerHTML = '<button>Confirm</button>'
+    const confirm = button('Confirm') as HTMLButtonElement
+    const place = confirm.getBoundingClientRect()
+    const pressAt = (ms: number) => (by === 'key' ? pressKey(ms) : press(place, ms, 1, by))
+    confirm.addEventListener('click', () => {
+      confirm.disabled = true
+      confirm.blur()
+    })
+    confirm.focus()
+    for (const ms of [0, 800]) pressAt(ms)
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(LATER + 1150)
+    document.body.innerHTML = '<button>Film</button>'
+    button('Film')?.addEventListener('click', pressed)
+    button('Film')?.focus()
+    await Promise.resolve()
+    clock.mockRestore()
+    pressAt(1600)
+    expect(pressed).not.toHaveBeenCalled()
+    pressAt(1700)
+    expect(pressed).toHaveBeenCalledOnce()
+  },
+)
+
+test('a hand that lets go late and trembles then does not answer the question', () => {
+  document.body.innerHTML = '<p data-asks><button>Delete</button></p>'
+  button('Delete')?.addEventListener('click', pressed)
+  button('Delete')?.focus()
+  for (const [ms, isHeld] of [
+    [0, false],
+    [600, true],
+    [750, false],
+  ] as const)
+    pressKey(ms, isHeld)
+  expect(pressed).toHaveBeenCalledOnce()
+})
+
+test('voice control presses with a click alone, also after a press that was ignored', () => {
+  document.body.innerHTML = '<button>Mute</button>'
+  const mute = button('Mute') as Element
+  for (const ms of [0, 100]) press(mute.getBoundingClientRect(), ms)
+  mute.addEventListener('click', pressed)
+  mute.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  expect(pressed).toHaveBeenCalledOnce()
 })
 
 test('a slow double click of a mouse is one press, but a finger may put a switch back so soon', () => {
@@ -134,6 +191,9 @@ test('a key that follows at once sends no form that the first press has opened',
   expect(pressed).not.toHaveBeenCalled()
   await userEvent.keyboard('{Shift}{Enter}')
   expect(pressed).toHaveBeenCalledOnce()
+  // The space bar has only written.
+  await userEvent.keyboard('a {Enter}')
+  expect(pressed).toHaveBeenCalledTimes(2)
 })
 
 test('a field in its label keeps the double click that picks a word, and the held key that repeats a letter', async () => {

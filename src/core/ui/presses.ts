@@ -52,7 +52,7 @@ export class Presses<Control> {
     if (press.isSecond) return false
     if (!last || !isNear(press, last)) return true
 
-    const { at, cameAt = last.at } = press
+    const { at, cameAt = 0 } = press
     const goneAt = this.#goneAt
     // A key goes on in the menu that it has opened.
     const isInMenu = !press.place && !goneAt && cameAt > last.at
@@ -60,7 +60,7 @@ export class Presses<Control> {
     if (at - last.at < wait) return false
     if (!goneAt) return at - cameAt >= SOON_MS
     // Who has pressed in vain before goes on without looking.
-    const isImpatient = last.on && last.on === this.#before?.on
+    const isImpatient = last.on === this.#before?.on
     return at - Math.max(cameAt, goneAt) >= (isImpatient ? OTHER_MS : GONE_MS)
   }
 

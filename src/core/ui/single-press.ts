@@ -8,7 +8,7 @@ const TYPED = 'input:not([type="checkbox"], [type="radio"]), textarea, select'
 const presses = new Presses<Element>()
 
 /** The press of a mouse, a finger or a pen that is under way. */
-let current: (Press<Element> & { counts: boolean; byMouse: boolean }) | undefined
+let current: (Press<Element> & { counts: boolean; byMouse: boolean; hasClicked?: boolean }) | undefined
 
 /** When each part of the page came up. */
 const arrivals = new WeakMap<Node, number>()
@@ -51,6 +51,8 @@ export function watchPresses(): void {
       const press = { ...pressOf(event), place: { x: event.clientX, y: event.clientY } }
       current = { ...press, counts: presses.counts(press), byMouse: (event as PointerEvent).pointerType === 'mouse' }
       if (!current.counts) swallow(event)
+      // A busy button hears no click, but was pressed all the same.
+      else if (press.on?.matches(':disabled')) presses.add(press)
     },
     capture,
   )
@@ -58,8 +60,9 @@ export function watchPresses(): void {
     addEventListener(
       type,
       (event) => {
-        // Keys and screen readers only click.
-        if (!current || event.detail === 0) return
+        // Keys, screen readers and voice control only click.
+        if (!current || event.detail === 0 || (type === 'click' && current.hasClicked)) return
+        current.hasClicked ||= type === 'click'
         // Phones count taps each in their own way.
         if (current.byMouse && event.detail === 2) current.counts &&= presses.counts({ ...current, isSecond: true })
         if (!current.counts) swallow(event)
@@ -78,6 +81,8 @@ export function watchPresses(): void {
       const isEnter = tvKeyAction(event) === 'select'
       if (!isEnter && event.key !== ' ') return presses.forget()
       const press = { ...pressOf(event), isSecond: event.repeat }
+      // A busy button has lost the focus, but is still meant.
+      if (presses.last?.on?.matches(':disabled')) press.on ??= presses.last.on
       // There it sends a form.
       if (isEnter && press.on?.matches('input')) press.isFast = false
       if (presses.counts(press)) return presses.add(press)
