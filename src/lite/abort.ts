@@ -15,8 +15,9 @@ class OwnAbortController {
 
 /** The request itself runs on, but nobody waits for it. */
 function giveUpOnAbort(plain: typeof fetch): typeof fetch {
-  return (input, { signal, ...options } = {}) =>
+  return (input, options) =>
     new Promise((resolve, reject) => {
+      const signal = options?.signal
       if (signal?.aborted) return reject(signal.reason)
       signal?.addEventListener('abort', () => reject(signal.reason))
       plain(input, options).then(resolve, reject)

@@ -65,7 +65,7 @@ export const finite = (value: unknown): number | undefined =>
 
 /** Reads another device's command: a media element does not forgive a number that is none. */
 export function readCommand(value: unknown): RemoteCommand | undefined {
-  const { muted, ...given } = fieldsOf(value)
+  const given = fieldsOf(value)
   const action = ACTIONS.find((each) => each === given.action)
   const volume = finite(given.volume)
   return (
@@ -74,16 +74,17 @@ export function readCommand(value: unknown): RemoteCommand | undefined {
       position_s: finite(given.position_s),
       delta_s: finite(given.delta_s),
       volume: volume === undefined ? undefined : Math.min(1, Math.max(0, volume)),
-      muted: typeof muted === 'boolean' ? muted : undefined,
+      muted: typeof given.muted === 'boolean' ? given.muted : undefined,
     }
   )
 }
 
 /** Reads an offered hand-off; nothing when it names nothing to play. */
 export function readHandoff(value: unknown): Handoff | undefined {
-  const { item_id, media, position_s, ...rest } = fieldsOf(value)
+  const given = fieldsOf(value)
+  const { item_id, media, position_s } = given
   if (typeof item_id !== 'string' || !item_id || (media !== 'video' && media !== 'audio')) return
-  return { ...rest, item_id, media, position_s: Math.max(0, finite(position_s) ?? 0) }
+  return { ...given, item_id, media, position_s: Math.max(0, finite(position_s) ?? 0) }
 }
 
 export const MAX_QUEUE = 500
