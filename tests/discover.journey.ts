@@ -25,7 +25,7 @@ describe('discover', () => {
     await anna.getByRole('button', { name: `Decline the request for ${name}` }).click()
     await anna.getByRole('textbox', { name: 'Reason' }).fill('Next month')
     await press(anna, 'Enter')
-    await olga.getByText(/Next month/).waitFor()
+    await olga.getByText('Reason: Next month', { exact: true }).waitFor()
     await expect.poll(() => badge.textContent()).toBe(String(before))
   })
 

@@ -20,7 +20,7 @@ function giveUpOnAbort(plain: typeof fetch): typeof fetch {
       const signal = options?.signal
       if (signal?.aborted) return reject(signal.reason)
       signal?.addEventListener('abort', () => reject(signal.reason))
-      plain(input, options).then(resolve, reject)
+      plain(input, { ...options, signal: undefined }).then(resolve, reject)
     })
 }
 
