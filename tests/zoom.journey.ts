@@ -75,5 +75,11 @@ it('text of twice the size widens neither a phone nor the rail', async ({ visit 
       .locator('html, nav, nav .label')
       .evaluateAll((parts) => parts.map((part) => part.scrollWidth - part.clientWidth))
     expect(Math.max(...excess), device).toBe(0)
+    await page.goto('series/atlas-of-the-deep')
+    await page.getByRole('link', { name: 'Watch 1×01' }).first().waitFor()
+    expect(
+      await page.evaluate(() => document.documentElement.scrollWidth - document.documentElement.clientWidth),
+      device,
+    ).toBe(0)
   }
 })

@@ -284,7 +284,10 @@ export class PlayerScreen {
     // Menus and whatever else lies over the player keep their keys.
     if (!stop && document.querySelector('dialog[open]')) return
     // A hidden control has no keys: the first one brings it back.
-    if (!this.visible && this.#isControl(event.target)) (event.target as HTMLElement).blur()
+    if (!this.visible && this.#isControl(event.target)) {
+      ;(event.target as HTMLElement).blur()
+      event.stopPropagation()
+    }
     const command = stop ? () => this.close() : this.#commandOf(event)
     if (!command) {
       this.reveal()

@@ -139,6 +139,14 @@ describe('controls', () => {
     await userEvent.keyboard('{Enter}')
     expect([host.element().muted, idle()]).toEqual([true, false])
 
+    await screen.getByRole('slider', { name: 'Volume' }).click()
+    await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
+    expect(idle()).toBe(true)
+    const { volume } = host.element()
+    expect(volume).toBeLessThan(1)
+    await userEvent.keyboard('{End}')
+    expect([host.element().volume, idle()]).toEqual([volume, false])
+
     await vi.advanceTimersByTimeAsync(CONTROLS_HIDE_MS)
     expect(idle()).toBe(true)
     const pause = screen.getByRole('button', { name: 'Pause' }).element() as HTMLElement
