@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { NativeAppBuild } from '#core/app/meta.svelte.ts'
 import { profileState } from '#core/app/profiles.svelte.ts'
@@ -6,6 +6,7 @@ import { router } from '#core/app/router.svelte.ts'
 import { type Account, session } from '#core/app/session.svelte.ts'
 import { onCloseVideo } from '#core/app/video.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
+import { deferred } from '#core/testing/deferred.ts'
 import { recordNativeApps } from '#core/updates/native-apps.svelte.ts'
 import type { Profile } from '../records.ts'
 import { openMenu } from './menu.ts'
@@ -78,4 +79,20 @@ test('signs out after the last report on an open video, unless the server could 
   await expect.element(dialog).not.toBeInTheDocument()
   await expect.poll(() => [router.path, session.status]).toEqual(['/signin', 'anonymous'])
   expect(steps).toEqual(['left', 'logout'])
+})
+
+test('signs out at once when the window closes while notifications are being turned off', async () => {
+  profileState.set({ items: [anna], max: 5 })
+  const registration = deferred<undefined>()
+  vi.spyOn(Notification, 'permission', 'get').mockReturnValue('granted')
+  const looked = vi.spyOn(navigator.serviceWorker, 'getRegistration').mockReturnValue(registration.promise)
+  const sent = answerApi({ 'POST /auth/logout': undefined })
+  openMenu()
+  await signOut.click()
+  await expect.poll(() => looked.mock.calls.length).toBe(1)
+  expect(sent).toEqual([])
+  dispatchEvent(new PageTransitionEvent('pagehide'))
+  await expect.poll(() => sent.map(({ call }) => call)).toEqual(['POST /auth/logout'])
+  registration.resolve(undefined)
+  await expect.poll(() => session.status).toBe('anonymous')
 })

@@ -3,9 +3,11 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-svelte'
 import { api, call } from '../api/client.ts'
 import { ApiError, networkError } from '../api/errors.ts'
+import { untilBack } from '../api/held-up.ts'
 import { settled } from '../api/settled.ts'
 import { connectivity } from '../app/connectivity.svelte.ts'
 import { i18n } from '../i18n/i18n.svelte.ts'
+import { sleep } from '../plain/sleep.ts'
 import { answerApi } from '../testing/api.ts'
 import { Attempt } from './attempt.svelte.ts'
 import Loaded from './Loaded.svelte'
@@ -96,4 +98,18 @@ test('a form that first reads what is stored says that it waits for the network,
   await expect.poll(() => vi.advanceTimersByTimeAsync(1000).then(() => attempt.failure)).toEqual(waiting)
   dispatchEvent(new Event('online'))
   expect([await ended, attempt.failure]).toEqual([true, undefined])
+})
+
+test('what an action says of its own success stays when it had to wait', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const attempt = new Attempt()
+  const ended = attempt.run(async () => {
+    await untilBack(sleep(3000))
+    attempt.failure = own
+  })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(attempt.failure).toEqual(waiting)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([await ended, attempt.failure]).toEqual([true, own])
 })

@@ -29,8 +29,13 @@ export class Attempt {
     const giveBackFocus = holdFocus()
     this.busy = true
     this.clear()
+    let waiting: Message | undefined
+    const say = (message?: Message) => {
+      // The action may have words of its own, and they stay.
+      if (this.failure === waiting) this.failure = waiting = message
+    }
     try {
-      await aloud(action(), (message) => (this.failure = message))
+      await aloud(action(), say)
       return true
     } catch (error) {
       await readAfter(error)
