@@ -26,3 +26,11 @@ test.for([
   await expect(run).rejects.toThrow(DeadlineError)
   expect(heard.mock.calls).toEqual([[expect.any(DeadlineError)]])
 })
+
+test('an engine without abort gets its answers', async () => {
+  vi.stubGlobal('AbortController', undefined)
+  vi.stubGlobal('fetch', fetch)
+  ensureAbort()
+  const answer = await withDeadline((signal) => fetch('data:,here', { signal }), 10_000)
+  expect(await answer.text()).toBe('here')
+})

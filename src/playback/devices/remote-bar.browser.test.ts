@@ -35,14 +35,17 @@ test('a volume that is turned down step by step does not jump back when the firs
   await expect.element(slider).toHaveValue('0.5')
 })
 
-test('on a phone on its side it leaves the height to the page', async () => {
+test.for([
+  ['a phone on its side', 640, 360, 60],
+  ["a small phone with the browser's bars", 375, 553, 110],
+] as const)('on %s it leaves the height to the page', async ([, width, height, most]) => {
   const { rail } = device
   Object.assign(device, { rail: false })
   onTestFinished(async () => {
     Object.assign(device, { rail })
     await page.viewport(1280, 800)
   })
-  await page.viewport(640, 360)
+  await page.viewport(width, height)
   const { container } = await render(RemoteBar, { playing: on(1, 1) })
-  expect(container.querySelector('section')?.clientHeight).toBeLessThan(60)
+  expect(container.querySelector('section')?.clientHeight).toBeLessThan(most)
 })
