@@ -41,7 +41,7 @@ try {
     for (const visitor of devices.flatMap((device) => locales.map((locale) => ({ device, locale })))) {
       const house = await openHouse({ dist: built.dist })
       try {
-        const { goTo } = tour(house, visitor)
+        const { goTo } = tour(house, { ...visitor, unhurried: true })
         for (const place of wanted) {
           const file = `${values.out}/${feature}/${place.name}-${visitor.device}-${visitor.locale}.png`
           const { page, errors } = await goTo(place)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
 import { build } from 'vite'
 import type { ShellKind } from '#core/platform/native-shell.ts'
+import { pressUnhurried } from '#core/testing/unhurried.ts'
 import { type Shell, startShell } from '../local-server/native/index.ts'
 import { type ServerOptions, startServer } from '../local-server/server.ts'
 import { launchChromium } from './chromium.ts'
@@ -27,6 +28,8 @@ export interface Visitor {
   lite?: boolean
   /** Has not yet put away the bell's tip, which lies over the home screen. */
   newcomer?: boolean
+  /** Presses faster than people do, and means each press. */
+  unhurried?: boolean
   /** Opens the application inside a stand-in from `openShell`; without `as` it is the app's first start. */
   shell?: Shell
 }
@@ -58,7 +61,15 @@ export async function openHouse(options: ServerOptions, lent?: Browser) {
   }
 
   /** A new browser profile with one empty page; addresses are relative to the application. */
-  async function visit({ device = 'desktop', locale = 'en', lite, as, newcomer, shell }: Visitor = {}): Promise<Page> {
+  async function visit({
+    device = 'desktop',
+    locale = 'en',
+    lite,
+    as,
+    newcomer,
+    unhurried,
+    shell,
+  }: Visitor = {}): Promise<Page> {
     const context = await browser.newContext({
       ...DEVICES[device],
       locale: LOCALES[locale],
@@ -76,6 +87,7 @@ export async function openHouse(options: ServerOptions, lent?: Browser) {
       }),
     )
     if (lite) await context.addInitScript(ageing())
+    if (unhurried) await context.addInitScript(pressUnhurried)
     // The frame of a trailer has no storage.
     if (device === 'tv') await context.addInitScript(() => top === self && localStorage.setItem('orvan.device', 'tv'))
     if (as && shell) await signInto(shell, server, as)

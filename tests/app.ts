@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core'
 import { inject, test } from 'vitest'
-import { pressUnhurried } from '#core/testing/unhurried.ts'
 import { type House, openHouse, type Visitor } from '../scripts/visit.ts'
 
 interface Fixtures {
@@ -24,8 +23,7 @@ export const it = test.extend<Fixtures>({
     const pages: Page[] = []
     const errors: Error[] = []
     await use(async (visitor) => {
-      const page = await house.visit(visitor)
-      await page.context().addInitScript(pressUnhurried)
+      const page = await house.visit({ ...visitor, unhurried: true })
       page.on('pageerror', (error) => errors.push(error))
       pages.push(page)
       return page

@@ -8,7 +8,7 @@ const { library = [], discover = [], social = [], admin = [] } = places
 test('inside an app no screen, picture or file is refused for want of a sign-in', { timeout: 600_000 }, async () => {
   const house = await openHouse({ base: '/media/', dist: inject('dist') })
   onTestFinished(house.close)
-  const { goTo } = tour(house, {}, 'macos')
+  const { goTo } = tour(house, { unhurried: true }, 'macos')
   const faults: string[] = []
   const seen = new Set<unknown>()
   for (const { open: _, ...place } of [...library, ...discover, ...social, ...admin]) {

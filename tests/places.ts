@@ -17,7 +17,7 @@ export function walkPlaces(visitor: Visitor): void {
   test.for(Object.keys(places))('every place of %s is in order', { timeout: 600_000 }, async (feature) => {
     const house = await openHouse({ base: '/media/', dist: inject('dist') }, browser)
     onTestFinished(house.close)
-    const { goTo } = tour(house, visitor)
+    const { goTo } = tour(house, { ...visitor, unhurried: true })
     const faults: string[] = []
     // Answers that come at once leave nothing the time to move.
     house.control.addFault({ path: '/api/v1/*', method: 'GET', delay_ms: 100 })
