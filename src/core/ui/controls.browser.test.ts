@@ -1,7 +1,8 @@
 import { createRawSnippet } from 'svelte'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { cdp, page, userEvent } from 'vitest/browser'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
+import { prefer } from '../testing/prefer.ts'
 import AttemptLine from './AttemptLine.svelte'
 import Button from './Button.svelte'
 import Card from './Card.svelte'
@@ -90,12 +91,6 @@ test('a long name makes no card wider than the phone', async () => {
 })
 
 test('with a contrast theme of the system one sees what is on or chosen', async () => {
-  const devtools = cdp() as unknown as { send(method: string, params: object): Promise<void> }
-  const prefer = (features: Record<string, string>) =>
-    devtools.send('Emulation.setEmulatedMedia', {
-      features: Object.entries(features).map(([name, value]) => ({ name, value })),
-    })
-  onTestFinished(() => prefer({}))
   await prefer({ 'forced-colors': 'active', 'prefers-reduced-motion': 'reduce' })
 
   async function pixelsOf(role: string) {

@@ -5,6 +5,7 @@ import { type Profile, profileState } from '#core/app/profiles.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
 import { deferred } from '#core/testing/deferred.ts'
+import { prefer } from '#core/testing/prefer.ts'
 import Captions from '../Captions.svelte'
 import { resolveSubtitleStyle } from '../subtitle-style.ts'
 import Subtitles from './Subtitles.svelte'
@@ -132,6 +133,18 @@ test('what a subtitle or a stored style holds is never taken for markup or for m
   })
   const line = screen.getByText('<img src=x> & co').element()
   expect(getComputedStyle(line)).toMatchObject({ position: 'static', backgroundImage: 'none' })
+})
+
+test('subtitles keep the colours that were chosen for them also with a contrast theme of the system', async () => {
+  await prefer({ 'forced-colors': 'active' })
+  const screen = await render(Captions, {
+    props: {
+      primary: [{ start: 0, end: 1, lines: ['Salt'] }],
+      secondary: [],
+      style: resolveSubtitleStyle({ primary: { color: '#ffe14d' } }),
+    },
+  })
+  expect(getComputedStyle(screen.getByText('Salt').element()).color).toBe('rgb(255, 225, 77)')
 })
 
 test('a video that the browser shows alone, in its own full screen, says the lines itself', async () => {

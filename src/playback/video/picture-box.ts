@@ -24,7 +24,8 @@ export class PictureBox {
     this.box.setAttribute('role', 'region')
     this.video.playsInline = true
     this.video.preload = 'auto'
-    Object.assign(this.video.style, { display: 'block', width: '100%', height: '100%', objectFit: 'contain' })
+    const look = { display: 'block', width: '100%', height: '100%', objectFit: 'contain', background: '#000' }
+    Object.assign(this.video.style, look)
     this.box.append(this.video)
   }
 
@@ -44,7 +45,7 @@ export class PictureBox {
       style.cssText = 'position: fixed; width: 0; height: 0; visibility: hidden'
       return
     }
-    style.cssText = 'position: fixed; overflow: hidden; background: #000'
+    style.cssText = 'position: fixed; overflow: hidden'
     const full = place === 'full'
     const next = full ? wholeWindow() : place
     if (full) Object.assign(style, { inset: '0', zIndex: '59' })
