@@ -99,6 +99,28 @@ test('"Done" closes at once when no name was typed, whatever is on its way', asy
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
 })
 
+test('"Done" whose answer comes after the sheet was left does not close the next one', async () => {
+  const slow = deferred<unknown>()
+  answerApi({
+    'GET /me/lists': { lists: [] },
+    'POST /me/lists': () => slow.promise,
+    'PUT /lists/n/items/f': undefined,
+  })
+  const sheet = async () => {
+    const close = vi.fn()
+    const view = await render(ListsSheet, { id: 'f', name: 'Salt', onclose: close })
+    await view.getByRole('textbox').fill('Noir')
+    await view.getByRole('button', { name: 'Done' }).click()
+    return { close, view }
+  }
+  const left = await sheet()
+  await left.view.unmount()
+  slow.resolve({ id: 'n', title: 'Noir' })
+  const { close } = await sheet()
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
+  expect(left.close).not.toHaveBeenCalled()
+})
+
 test('a recommendation needs somebody to go to and a note that is not too long', async () => {
   const profiles = ['Tom', 'Vera'].map((name) => ({ profile_id: name, name, color: '#fff' }))
   const sent = answerApi({ 'GET /me/recommend/recipients': { profiles }, 'POST /recommend': { sent: 2 } })
