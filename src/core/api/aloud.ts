@@ -1,6 +1,6 @@
 import type { Message } from './errors.ts'
 import { onWait } from './held-up.ts'
-import { ensureServerTexts, messageOr } from './present.ts'
+import { messageOr } from './present.ts'
 
 /**
  * What somebody has pressed, and would take for dead while it waits for the server. `say` gets the words for that, and
@@ -8,8 +8,6 @@ import { ensureServerTexts, messageOr } from './present.ts'
  */
 export async function aloud<T>(begun: Promise<T>, say: (message?: Message) => void): Promise<T> {
   let isSaid = false
-  // Once it has to wait, they could no longer be had.
-  void ensureServerTexts()
   const forget = onWait(() => {
     isSaid = true
     say(messageOr('error.waiting', 'error.network'))
