@@ -167,6 +167,19 @@ test('a picture in a link is pressed by a mouse that moves a little', async () =
   expect(pressed).toHaveBeenCalledOnce()
 })
 
+test('words that are selected in a field can be dragged to another place in it', async () => {
+  document.body.innerHTML = '<input value="Sunday rainy" style="width: 20rem">'
+  const field = document.querySelector('input') as HTMLInputElement
+  field.focus()
+  field.setSelectionRange(0, 6)
+  await userEvent.dragAndDrop(field, field, {
+    sourcePosition: { x: 12, y: 10 },
+    targetPosition: { x: 250, y: 10 },
+    steps: 4,
+  })
+  expect(field.value).toBe(' rainySunday')
+})
+
 test('a held key presses once, but for controls that are meant to be held', async () => {
   document.body.innerHTML = '<button>Save</button><p data-fast><button>More</button></p>'
   for (const each of document.querySelectorAll('button'))

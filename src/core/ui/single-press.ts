@@ -72,8 +72,12 @@ export function watchPresses(): void {
     )
   }
 
-  // Whoever moves a little while they press would drag the picture or the link instead. Text has no element of its own.
-  addEventListener('dragstart', (event) => event.target instanceof Element && event.preventDefault(), capture)
+  // Whoever moves a little while they press would drag the picture or the link instead; words go where they are dragged.
+  addEventListener(
+    'dragstart',
+    (event) => event.target instanceof Element && !event.target.matches(TYPED) && event.preventDefault(),
+    capture,
+  )
 
   addEventListener(
     'keydown',
