@@ -160,6 +160,8 @@ export class PlayerScreen {
   }
 
   #open(itemId: string): void {
+    // "Watch" means it, also where the film stands still in the mini player.
+    if (itemId === host.itemId && host.placement === 'mini') host.controller?.play()
     host.place('full')
     const saved = takeReloadState(false)
     const t = router.query.get('t')

@@ -393,6 +393,8 @@ describe('leaving', () => {
     expect([host.itemId, host.placement]).toEqual(['film', 'mini'])
     const again = await render(Player)
     expect([host.placement, players.length]).toEqual(['full', 1])
+    // Whoever comes back by "Watch" wants it to play, also after it was paused there.
+    expect(latest().calls).toEqual(['play'])
     latest().show({ status: 'ended' })
     await again.unmount()
     expect(host.itemId).toBe('')
