@@ -160,12 +160,16 @@ export class PlayerScreen {
   }
 
   #open(itemId: string): void {
-    // "Watch" means it, also where the film stands still in the mini player.
-    if (itemId === host.itemId && host.placement === 'mini') host.controller?.play()
-    host.place('full')
-    const saved = takeReloadState(false)
     const t = router.query.get('t')
     const start = t === null ? undefined : Number(t) || 0
+    // "Watch" means it, also where the film stands still in the mini player. Back and Forward show it as it is.
+    if (itemId === host.itemId && host.placement === 'mini' && !router.returning) {
+      host.touched()
+      if (start !== undefined) host.controller?.seek(start)
+      host.controller?.play()
+    }
+    host.place('full')
+    const saved = takeReloadState(false)
     // An address that tells a place was asked for since: that of a film that plays has none.
     if (saved?.itemId === itemId)
       host.open(itemId, start ?? saved.position, { private: saved.private, autoplay: saved.playing })

@@ -14,6 +14,7 @@ import type { PlaybackSnapshot } from '../../engine/playback.ts'
 import { aPlan } from '../../engine/testing.ts'
 import type { PlanSubtitleTrack } from '../../records.ts'
 import { host } from '../host.svelte.ts'
+import MiniPlayer from '../mini/MiniPlayer.svelte'
 import { latest, players } from '../testing.ts'
 import { playerVolume } from '../volume.svelte.ts'
 import { CONTROLS_HIDE_MS } from './auto-hide.ts'
@@ -393,11 +394,21 @@ describe('leaving', () => {
     expect([host.itemId, host.placement]).toEqual(['film', 'mini'])
     const again = await render(Player)
     expect([host.placement, players.length]).toEqual(['full', 1])
-    // Whoever comes back by "Watch" wants it to play, also after it was paused there.
-    expect(latest().calls).toEqual(['play'])
     latest().show({ status: 'ended' })
     await again.unmount()
     expect(host.itemId).toBe('')
+  })
+
+  it('a film that stands still in the mini player plays for "Watch", but not when that is enlarged', async () => {
+    await (await watch({ status: 'paused' })).unmount()
+    const mini = await render(MiniPlayer)
+    await mini.getByRole('button', { name: 'Expand the player' }).click()
+    await mini.unmount()
+    await (await render(Player)).unmount()
+    expect(latest().calls).toEqual([])
+    router.go('/play/film?t=0')
+    await render(Player)
+    expect(latest().calls).toEqual(['seek 0', 'play'])
   })
 
   it('a title that went to another device is not taken for a failure', async () => {
