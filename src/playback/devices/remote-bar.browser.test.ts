@@ -8,6 +8,7 @@ import { remoteControl } from './remote-control.svelte.ts'
 import type { PlayingDevice } from './remote-devices.svelte.ts'
 
 await i18n.ready()
+await i18n.ensure('player')
 
 const on = (volume: number, heardAt: number) =>
   [
