@@ -54,7 +54,8 @@ export class LayoutEditor {
   /** One at a time, in the order of the edits; a failure drops what was waiting behind it. */
   #send(send: () => Promise<HomeLayout>, isIt: (stored: HomeLayout) => boolean, shows: () => boolean): void {
     const failures = this.#failures
-    this.failure = undefined
+    // What waits has said so, and still does.
+    if (this.#waiting === 0) this.failure = undefined
     this.changed = true
     this.#waiting++
     const save = async () => {
