@@ -65,7 +65,7 @@ export async function focusWhatCame(
   else if (row) rest(row)
 }
 
-const nameOf = (control: HTMLElement) => control.ariaLabel ?? control.textContent
+const nameOf = (control: HTMLElement) => control.ariaLabel ?? (control.textContent || control.title)
 
 /** For what takes the place of the button that was pressed: the focus moves in, and back to that button afterwards. */
 export const inPlace: Attachment = (element) => {
