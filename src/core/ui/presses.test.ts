@@ -18,6 +18,7 @@ const second = { isSecond: true }
 /** What people do, and the times of the presses that they expect to count. */
 const rows: [what: string, steps: Step[], counting: number[]][] = [
   ['a trembling hand presses a switch once', [tap(0, 'switch'), again(200, 'switch')], [0]],
+  ['a slow double tap is one press', [tap(0, 'switch'), tap(285, 'switch')], [0]],
   ['a slow double click is one press', [tap(0, 'switch'), tap(450, 'switch', second)], [0]],
   ['a switch is soon put back', [tap(0, 'switch'), tap(300, 'switch')], [0, 300]],
   ['three switches, one after another', [tap(0, 'a'), elsewhere(150, 'b'), tap(300, 'c')], [0, 150, 300]],

@@ -24,6 +24,8 @@ export interface Place {
 export const NEAR_PX = 24
 /** So soon nobody presses again on purpose, nor the menu that has only just come up. */
 const SOON_MS = 250
+/** Phones take two taps so soon for a double tap. */
+const TAPPED_MS = 300
 /** What was pressed has gone, and nobody has seen yet what stands there now. */
 const GONE_MS = 300
 /** The first press has moved something else under the finger, or given it the focus. */
@@ -56,7 +58,8 @@ export class Presses<Control> {
     const goneAt = this.#goneAt
     // A key goes on in the menu that it has opened.
     const isInMenu = !press.place && !goneAt && cameAt > last.at
-    const wait = press.asks ? ASKED_MS : isSame || isInMenu || !last.on ? SOON_MS : OTHER_MS
+    const again = press.place ? TAPPED_MS : SOON_MS
+    const wait = press.asks ? ASKED_MS : isSame ? again : isInMenu || !last.on ? SOON_MS : OTHER_MS
     if (at - last.at < wait) return false
     if (!goneAt) return at - cameAt >= SOON_MS
     // Who has pressed in vain before goes on without looking.
