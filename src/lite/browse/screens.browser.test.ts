@@ -91,6 +91,8 @@ test.for([
 test('search draws only the answer to the latest text, and Show more hands the focus to what it brought', async () => {
   const { main, host, pass, asked, textsOf } = open('search', ({ path }) => {
     if (path.includes('q=old')) return after(2000, { items: [{ item: film(0) }] })
+    // A page that holds nothing but music is passed over.
+    if (path.includes('cursor=c')) return { items: [{ item: film(9, { kind: 'album' }) }], next_cursor: 'd' }
     return path.includes('cursor') ? { items: [{ item: film(2) }] } : { items: [{ item: film(1) }], next_cursor: 'c' }
   })
   const field = main.querySelector('input') as HTMLInputElement
@@ -110,6 +112,7 @@ test('search draws only the answer to the latest text, and Show more hands the f
     'old&limit=30',
     'new&limit=30',
     'new&limit=30&cursor=c',
+    'new&limit=30&cursor=d',
   ])
   expect([textsOf('.results a, .results button'), focused()]).toEqual([['Film 1', 'Film 2'], 'Film 2'])
 })

@@ -64,11 +64,13 @@ export function searchScreen(ctx: BrowseContext): void {
     if (!cursor || !addPage) addPage = resultList(nextList(), results, searchName)
     const { items, next_cursor }: SearchPage = page
     const first = addPage(items, next_cursor ? () => search(q, next_cursor) : undefined)
-    fill(status, !first && !cursor && q && host.text('litebrowse.search.none', { q }))
+    fill(status, q && !results.textContent && host.text('litebrowse.search.none', { q }))
     // The button that asked for this page has gone with it.
     if (hadFocus && !results.contains(document.activeElement) && !host.focus.focusItem(first ?? 'main:more')) {
       host.focus.focusItem('main:q')
     }
+    // Music is left out here, and may fill a page.
+    if (!first && next_cursor) return search(q, next_cursor)
   }
 
   function searchName(name: string): void {
