@@ -14,6 +14,7 @@ const gone = (goneAt: number): Step => ({ goneAt })
 const asks = { asks: true }
 const fast = { isFast: true }
 const second = { isSecond: true }
+const next = { screen: 'next' }
 
 /** What people do, and the times of the presses that they expect to count. */
 const rows: [what: string, steps: Step[], counting: number[]][] = [
@@ -38,13 +39,15 @@ const rows: [what: string, steps: Step[], counting: number[]][] = [
   ['a list is cleared on a lively page', [tap(0, 'a'), gone(9), gone(550), tap(570, 'b')], [0, 570]],
   ['the row that moves up', [tap(0, 'a'), gone(9), again(400, 'b')], [0]],
   ['the row that moves up late', [tap(0, 'a'), gone(900), tap(1100, 'b'), tap(1250, 'b')], [0, 1250]],
-  ['the film that comes up instead of a face', [key(0, 'face'), gone(750), key(800, 'film')], [0]],
-  ['a film, and "Play" once it can be seen', [key(0, 'film'), gone(300), key(650, 'play')], [0, 650]],
-  ['the film that comes up late', [key(0, 'face'), gone(750), key(1100, 'film', { cameAt: 950 })], [0]],
-  ['a face pressed in vain', [key(0, 'face'), key(800, 'face'), gone(1150), key(1600, 'film')], [0, 800]],
+  ['the film that comes up instead of a face', [key(0, 'face'), gone(750), key(800, 'film', next)], [0]],
+  ['a film, and "Play" once it can be seen', [key(0, 'film'), gone(300), key(650, 'play', next)], [0, 650]],
+  ['the film that comes up late', [key(0, 'face'), gone(750), key(1100, 'film', { cameAt: 950, ...next })], [0]],
+  ['a face pressed in vain', [key(0, 'face'), key(800, 'face'), gone(1150), key(1600, 'film', next)], [0, 800]],
   ['the first entry of a menu', [key(0, 'more'), key(340, 'play', { cameAt: 60 })], [0, 340]],
   ['the entry of a menu that comes up under the finger', [tap(0, 'more'), tap(340, 'play', { cameAt: 60 })], [0]],
-  ['a film that is only to be opened', [key(0, 'film'), gone(20), key(400, 'play', { cameAt: 20 })], [0]],
+  ['a film that is only to be opened', [key(0, 'film'), gone(20), key(300, 'play', { cameAt: 20, ...next })], [0]],
+  ['a film, and "Play" as soon as that is seen', [key(0, 'film'), gone(20), key(330, 'play', next)], [0, 330]],
+  ['the title that has the focus after a row has gone', [key(0, 'a'), gone(20), key(450, 'b')], [0]],
   ['a menu under two impatient OKs', [key(0, 'more'), key(290, 'play', { cameAt: 60 })], [0]],
   ['another button of the screen that has come', [tap(0, 'film'), gone(100), elsewhere(200, 'back')], [0, 200]],
 

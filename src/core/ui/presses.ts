@@ -11,6 +11,8 @@ export interface Press<Control = unknown> {
   asks?: boolean
   /** When the control has come up on the page. */
   cameAt?: number
+  /** The address of the page. */
+  screen?: string
   /** The system takes it for one with the last: the key is still down, or it is a slow double click. */
   isSecond?: boolean
 }
@@ -56,10 +58,10 @@ export class Presses<Control> {
 
     const { at, cameAt = 0 } = press
     const goneAt = this.#goneAt
-    // A key goes on in the menu that it has opened.
-    const isInMenu = !press.place && !goneAt && cameAt > last.at
+    // A key goes on in the menu, or on the screen, that it has opened.
+    const goesOn = !press.place && (press.screen !== last.screen || (!goneAt && cameAt > last.at))
     const again = press.place ? TAPPED_MS : SOON_MS
-    const wait = press.asks ? ASKED_MS : isSame ? again : isInMenu || !last.on ? SOON_MS : OTHER_MS
+    const wait = press.asks ? ASKED_MS : isSame ? again : goesOn || !last.on ? SOON_MS : OTHER_MS
     if (at - last.at < wait) return false
     if (!goneAt) return at - cameAt >= SOON_MS
     // Who has pressed in vain before goes on without looking.

@@ -26,7 +26,8 @@ function pressOf({ target, timeStamp: at }: Event): Press<Element> {
   const on = isTyped ? target : target.closest(CONTROL)
   if (!on) return { at }
   const isFast = isTyped || !!on.closest('[data-fast]')
-  return { at, on, isFast, asks: !!on.closest('[data-asks]'), cameAt: arrivalOf(on) }
+  const asks = !!on.closest('[data-asks]')
+  return { at, on, isFast, asks, cameAt: arrivalOf(on), screen: location.pathname }
 }
 
 function swallow(event: Event): void {
