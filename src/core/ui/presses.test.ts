@@ -81,10 +81,10 @@ test.for(rows)('%s', ([, steps, counting]) => {
   expect(counted).toEqual(counting)
 })
 
-test('a press knows how long its place was left alone', () => {
+test('the press before is remembered where it was in the same place', () => {
   const presses = new Presses<string>()
   for (const step of [tap(0, 'a'), again(400, 'b')]) presses.add(step as Press<string>)
-  expect(presses.pauseBefore(420)).toBe(420)
+  expect(presses.before?.on).toBe('a')
   presses.add(elsewhere(600, 'c') as Press<string>)
-  expect(presses.pauseBefore(620)).toBe(Number.POSITIVE_INFINITY)
+  expect(presses.before).toBeUndefined()
 })

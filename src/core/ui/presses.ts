@@ -43,7 +43,7 @@ export class Presses<Control> {
   /** The last one that did something: one that did not count must not make the next one wait, too. */
   last: Press<Control> | undefined
   /** The one before that, if it was in the same place. */
-  #before: Press<Control> | undefined
+  before: Press<Control> | undefined
   /** When what was pressed last left the page, alone, with its row or with its screen. */
   #goneAt: number | undefined
 
@@ -65,13 +65,13 @@ export class Presses<Control> {
     if (at - last.at < wait) return false
     if (!goneAt) return at - cameAt >= SOON_MS
     // Who has pressed in vain before goes on without looking.
-    const isImpatient = last.on === this.#before?.on
+    const isImpatient = last.on === this.before?.on
     return at - Math.max(cameAt, goneAt) >= (isImpatient ? OTHER_MS : GONE_MS)
   }
 
   /** A press that counts has done its work. */
   add(press: Press<Control>): void {
-    this.#before = this.last && isNear(press, this.last) ? this.last : undefined
+    this.before = this.last && isNear(press, this.last) ? this.last : undefined
     this.last = press
     this.#goneAt = undefined
   }
@@ -83,11 +83,6 @@ export class Presses<Control> {
 
   /** Whoever presses another key in between means the next press. */
   forget(): void {
-    this.last = this.#before = undefined
-  }
-
-  /** How long nothing had been pressed in the same place before the last press. */
-  pauseBefore(at: number): number {
-    return this.#before ? at - this.#before.at : Number.POSITIVE_INFINITY
+    this.last = this.before = undefined
   }
 }

@@ -108,7 +108,8 @@ export function watchPresses(): void {
 }
 
 /** For how long nothing had been pressed on that spot, or by a key, before the press that clicks now. */
-export const pauseBefore = ({ timeStamp }: MouseEvent): number => presses.pauseBefore(timeStamp)
+export const pauseBefore = ({ timeStamp }: MouseEvent): number =>
+  timeStamp - (presses.before?.at ?? Number.NEGATIVE_INFINITY)
 
 /** Whether a second tap would hit it, rather than the other one. */
 export function isUnderLastPress(control: Element, other: Element): boolean {
