@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -130,4 +131,13 @@ test.each([
   })
   await expect(asked).rejects.toThrow('fetch failed')
   expect(control.mails(email)).toHaveLength(done)
+})
+
+test('a live connection that is told to hang does not keep the server from closing', async () => {
+  const { url, control, close } = await startServer()
+  control.addFault({ path: '/api/v1/ws', act: 'hang', times: 1 })
+  const pages = [1, 2].map(() => new WebSocket(`${url.replace('http', 'ws')}api/v1/ws`, 'orvan.v1'))
+  // Only the second to arrive is answered, so the first hangs by then.
+  await Promise.race(pages.map((page) => once(page, 'open')))
+  await expect(close()).resolves.toBeUndefined()
 })

@@ -1,4 +1,5 @@
 import type { Server } from 'node:http'
+import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import type { Faults } from './faults.ts'
 import type { Household } from './household.ts'
@@ -11,12 +12,14 @@ const BEARER = 'orvan.bearer.'
 /** Answers the hub's connections; returns how to drop them all. */
 export function serveHub(server: Server, household: Household, faults: Faults, base: string): () => void {
   const sockets = new WebSocketServer({ noServer: true, handleProtocols: () => PROTOCOL })
+  /** They belong to nobody by now: the server would wait for them before it closes. */
+  const hanging: Duplex[] = []
   server.on('upgrade', (incoming, socket, head) => {
     const url = new URL(incoming.url ?? '', `http://${incoming.headers.host}`)
     const path = url.pathname.slice(base.length)
     const offered = (incoming.headers['sec-websocket-protocol'] ?? '').split(/,\s*/)
     const fault = faults.meet('GET', path)
-    if (fault?.act === 'hang') return
+    if (fault?.act === 'hang') return void hanging.push(socket)
     if (fault?.act || fault?.status || path !== '/api/v1/ws' || !offered.includes(PROTOCOL)) return socket.destroy()
 
     const token = offered.find((protocol) => protocol.startsWith(BEARER))?.slice(BEARER.length)
@@ -33,5 +36,6 @@ export function serveHub(server: Server, household: Household, faults: Faults, b
   })
   return () => {
     for (const page of sockets.clients) page.terminate()
+    for (const socket of hanging) socket.destroy()
   }
 }
