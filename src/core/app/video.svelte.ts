@@ -3,6 +3,8 @@ import { Listeners } from '../plain/listeners.ts'
 class OpenVideo {
   /** The title open in the video player, full screen or mini. */
   itemId = $state<string>()
+  /** The same, but until the server knows where it was left. */
+  untoldId = $state<string>()
   /** The ids of an episode's series and season, once they are known. */
   wholes = $state.raw<readonly (string | undefined)[]>([])
 }
@@ -11,6 +13,7 @@ export const openVideo = new OpenVideo()
 
 export const setOpenVideo = (itemId?: string, wholes: OpenVideo['wholes'] = []): void => {
   openVideo.itemId = itemId
+  openVideo.untoldId = itemId ?? openVideo.untoldId
   openVideo.wholes = wholes
 }
 
@@ -18,7 +21,10 @@ const watched = new Listeners()
 
 /** For what tells how much has been watched: called once the server knows where a title was left. */
 export const onWatched = watched.add
-export const noteWatched = (): void => watched.call()
+export const noteWatched = (): void => {
+  openVideo.untoldId = openVideo.itemId
+  watched.call()
+}
 
 interface VideoOwner {
   close(unsaid?: boolean): void

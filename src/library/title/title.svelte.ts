@@ -25,6 +25,11 @@ export class Title {
   error = $state.raw<unknown>()
   view = $derived(mergeTitle(this.item, this.catalogue))
 
+  /** The item as it was when it was last asked for: somebody may have watched on since. */
+  #before = $state.raw<LibraryItemDetail>()
+  /** The server has answered since. */
+  fresh = $derived(this.item !== this.#before)
+
   /** What the catalogue adds is here, or will not come. */
   whole = $state(false)
 
@@ -55,6 +60,7 @@ export class Title {
   async load(): Promise<void> {
     const generation = ++this.generation
     this.error = undefined
+    this.#before = this.item
     try {
       await (this.route === 'discoveryTitle' ? this.#readCatalogueTitle(generation) : this.#readItem(generation))
     } catch (error) {

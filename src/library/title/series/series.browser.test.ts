@@ -1,9 +1,9 @@
-import { createRawSnippet } from 'svelte'
+import { createRawSnippet, flushSync } from 'svelte'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
 import { router } from '#core/app/router.svelte.ts'
-import { noteWatched } from '#core/app/video.svelte.ts'
+import { noteWatched, setOpenVideo } from '#core/app/video.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { itemMenu } from '#core/shell/item-menu.svelte.ts'
 import { answerApi, refusal } from '#core/testing/api.ts'
@@ -154,6 +154,38 @@ describe('a series', () => {
     const { getByRole, texts } = await open()
     await expect.element(getByRole('link', { name: 'Watch 1×01' })).toHaveAttribute('href', '/play/s1e1?t=0')
     expect(texts('fieldset button')).toEqual(['Season 1', 'Season 2', 'Specials'])
+  })
+
+  test('starts over only when the server has said so since an episode was last played', async () => {
+    const item = { id: 'tide', kind: 'series', name: 'Tide' }
+    let answer: unknown = item
+    let position_s = 60
+    serve({
+      more: {
+        'GET /items/tide': () => answer,
+        'GET /items/s1/children': () => ({ items: [episode(1, 1, { watch: { position_s } })] }),
+      },
+    })
+    const { getByRole, getByText } = await open()
+    const watch = getByRole('link', { name: 'Watch 1×01' })
+    const leadsTo = () => {
+      flushSync()
+      return watch.element().getAttribute('href')
+    }
+    await expect.poll(leadsTo).toBe('/play/s1e1?t=0')
+    setOpenVideo('s1e1')
+    expect(leadsTo()).toBe('/play/s1e1')
+    setOpenVideo()
+    expect(leadsTo()).toBe('/play/s1e1')
+
+    const late = deferred<unknown>()
+    answer = late.promise
+    position_s = 600
+    noteWatched()
+    await expect.element(getByText('stopped at 10m')).toBeVisible()
+    expect(leadsTo()).toBe('/play/s1e1')
+    late.resolve(item)
+    await expect.poll(leadsTo).toBe('/play/s1e1?t=0')
   })
 
   test('goes on with the episode that was begun, and shows its season', async () => {

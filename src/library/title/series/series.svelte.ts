@@ -1,5 +1,6 @@
 import { ApiError } from '#core/api/client.ts'
 import { connectivity } from '#core/app/connectivity.svelte.ts'
+import { openVideo } from '#core/app/video.svelte.ts'
 import { GoneError, viewer } from '#core/app/viewer.svelte.ts'
 import { withDeadline } from '#core/plain/deadline.ts'
 import { playPath } from '#core/ui/text.ts'
@@ -44,9 +45,13 @@ export class Series {
   /** The next episode, if it was begun. */
   continuing = $derived(this.next?.watch?.position_s ? this.next : undefined)
   /** Where "Watch" leads. */
-  watchPath = $derived(
-    this.upNext && playPath(this.upNext.id) + (!this.next && this.upNext.watch?.position_s ? '?t=0' : ''),
-  )
+  watchPath = $derived.by(() => {
+    const { next, upNext } = this
+    if (!upNext) return
+    // Who is in the middle of it goes on, also while the server has yet to name it as the next one.
+    const startsOver = !next && upNext.watch?.position_s && upNext.id !== openVideo.untoldId && this.#title.fresh
+    return playPath(upNext.id) + (startsOver ? '?t=0' : '')
+  })
   season = $derived(this.seasons.find(({ card }) => card.id === this.#chosen) ?? this.seasons[0])
   allWatched = $derived(this.season?.episodes.every(({ watch }) => watch?.watched) ?? false)
 
