@@ -1,6 +1,7 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-svelte'
+import { untilBack } from '#core/api/held-up.ts'
 import { router } from '#core/app/router.svelte.ts'
 import { i18n } from '#core/i18n/i18n.svelte.ts'
 import { answerApi, refusal, type Sent } from '#core/testing/api.ts'
@@ -11,7 +12,7 @@ import ListsScreen from './ListsScreen.svelte'
 import { OpenList } from './open-list.svelte.ts'
 
 await i18n.ready()
-await i18n.ensure('social', 'screens')
+await i18n.ensure('social', 'screens', 'server')
 
 const list = { id: 'l', title: 'Evenings', visibility: 'private', item_count: 3 }
 const items = ['a', 'b', 'c'].map((id) => ({ item: { id, kind: 'film', name: id } }))
@@ -127,6 +128,27 @@ test('a failed move shows the confirmed order without what was removed meanwhile
   await store.remove('b')
   expect([order(), store.failure?.key, store.page.value?.list.item_count]).toEqual(['ac', 'social.list.saveError', 2])
   expect(changes()).toEqual([undefined, { item_ids: ['c', 'a'] }])
+})
+
+test('why a change was not saved stays until the next press, also when another one waited with it', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const away = deferred<unknown>()
+  const { store } = await load({
+    'PATCH /lists/l': () => untilBack(away.promise),
+    'DELETE /lists/l/items/a': undefined,
+    'DELETE /lists/l/items/b': undefined,
+  })
+  const said = () => store.failure?.key
+  const changes = [store.pick('users'), store.remove('a')]
+  await expect.poll(() => vi.advanceTimersByTimeAsync(1000).then(said)).toBe('error.waiting')
+  changes.push(store.remove('b'))
+  expect(said()).toBe('error.waiting')
+  away.resolve(refusal(500, 'internal'))
+  await Promise.all(changes)
+  expect([said(), store.entries]).toEqual(['social.list.saveError', [items[2]]])
+  void store.remove('c')
+  expect(said()).toBeUndefined()
 })
 
 test('the focus stays on a moved row, and at the top goes to its other button', async () => {

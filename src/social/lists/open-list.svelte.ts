@@ -23,6 +23,8 @@ export class OpenList {
   })
   /** Of the last change. */
   failure = $state.raw<Message>()
+  /** What was last said of changes that wait for the server. */
+  #waiting: Message | undefined
 
   #id: string
   #order = $state.raw<readonly string[]>()
@@ -126,8 +128,13 @@ export class OpenList {
   }
 
   #save(change: () => Promise<unknown>): Promise<boolean> {
-    this.failure = undefined
-    return aloud(this.inTurn(change), (message) => (this.failure = message)).then(
+    // What waits has said so, and still does.
+    if (this.failure !== this.#waiting) this.failure = this.#waiting = undefined
+    const say = (message?: Message) => {
+      // What has come of another change stays.
+      if (this.failure === this.#waiting) this.failure = this.#waiting = message
+    }
+    return aloud(this.inTurn(change), say).then(
       () => true,
       async (error) => {
         await readAfter(error)
