@@ -15,7 +15,7 @@ const en = {
   'litenative.address.failed': "Couldn't switch to the new address. Try again later.",
   'litenative.address.foreign.title': 'Server not found',
   'litenative.address.foreign':
-    '{name} no longer answers as a Orvan server. If your server has a new address, change it.',
+    '{name} no longer answers as an Orvan server. If your server has a new address, change it.',
   'litenative.address.continue': 'Continue',
   'litenative.empty':
     'Nothing is downloaded to this device yet. Plan a trip or download titles in the full version on a phone: they come here by themselves.',
