@@ -4,11 +4,16 @@ import type { Page } from 'playwright-core'
 
 const WCAG = ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
 
-const keys = new Set(
+const beginning = (key: string) => key.slice(0, key.indexOf('.'))
+const beginnings = new Set(
   readdirSync('src/catalogues').flatMap((name) =>
-    Object.keys(JSON.parse(readFileSync(`src/catalogues/${name}/en.json`, 'utf8'))),
+    Object.keys(JSON.parse(readFileSync(`src/catalogues/${name}/en.json`, 'utf8'))).map(beginning),
   ),
 )
+
+/** The keys that a text shows in place of words. One that was forgotten is in no catalogue, but begins like others. */
+export const rawKeys = (text: string): string[] =>
+  (text.match(/\w+(\.\w+)+/g) ?? []).filter((word) => beginnings.has(beginning(word)))
 
 /** What is wrong with a page, as far as a machine can tell. */
 export async function faultsOf(page: Page): Promise<string[]> {
@@ -23,7 +28,7 @@ export async function faultsOf(page: Page): Promise<string[]> {
     `axe.run(${JSON.stringify({ runOnly: WCAG, resultTypes: ['violations'], iframes: false })})`,
   )
   return [
-    ...(text.match(/\w+(\.\w+)+/g) ?? []).filter((word) => keys.has(word)).map((key) => `raw key ${key}`),
+    ...rawKeys(text).map((key) => `raw key ${key}`),
     ...(excess > 0 ? [`${excess} px wider than the screen`] : []),
     ...violations.map(
       ({ id, nodes }) =>

@@ -1,8 +1,5 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-
-const textsOf = (name: string): object => JSON.parse(readFileSync(`src/catalogues/${name}/en.json`, 'utf8'))
-const textKeys = new Set(readdirSync('src/catalogues').flatMap((name) => Object.keys(textsOf(name))))
+import { rawKeys } from '../places/inspect.ts'
 
 /** Marks what can be pressed in the uppermost dialog, else on the page, and names it. */
 export const pressable = (page: Page) =>
@@ -36,6 +33,8 @@ type Look = Awaited<ReturnType<typeof lookAt>>
 
 /** What must never be seen, whatever the server does. */
 export function faultsOf({ text, excess }: Look): string[] {
-  const raw = (text.match(/\w+(\.\w+)+/g) ?? []).filter((word) => textKeys.has(word))
-  return [...raw.map((key) => `shows the raw key ${key}`), ...(excess > 0 ? [`is ${excess} px too wide`] : [])]
+  return [
+    ...rawKeys(text).map((key) => `shows the raw key ${key}`),
+    ...(excess > 0 ? [`is ${excess} px too wide`] : []),
+  ]
 }
