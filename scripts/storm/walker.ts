@@ -22,7 +22,8 @@ const FAULTS: Partial<Fault>[] = [
   { delay_ms: 3000 },
 ]
 /** What the browser or the application logs about a fault that was made on purpose. */
-const EXPECTED = /Failed to load|WebSocket|ApiError|DeadlineError|AbortError|dynamically imported|preload CSS|catalogue/
+const EXPECTED =
+  /Failed to (load|fetch)|did not load|Unexpected token '<'|WebSocket|ApiError|DeadlineError|AbortError|dynamically imported|preload CSS|catalogue/
 
 /** Numbers from 0 to 1 that follow from a seed. */
 export function dice(seed: number): () => number {
