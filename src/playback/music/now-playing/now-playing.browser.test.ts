@@ -9,6 +9,7 @@ import { answerApi, refusal } from '#core/testing/api.ts'
 import { device } from '#core/tv/device.ts'
 import { music } from '../../music.ts'
 import { musicState } from '../../music-state.svelte.ts'
+import { host } from '../../video/host.svelte.ts'
 import MusicHost from '../bar/MusicHost.svelte'
 import { track } from '../testing.ts'
 import Lyrics from './Lyrics.svelte'
@@ -143,9 +144,12 @@ test('a phone on its side shows the controls beside the cover', async () => {
 })
 
 test('an open video has the screen, and an empty queue none', async () => {
+  host.place('mini')
   setOpenVideo('a/b')
   const view = await render(NowPlaying)
-  expect(router.path).toBe('/play/a%2Fb')
+  await expect.poll(() => router.path).toBe('/play/a%2Fb')
+  // From the mini player a film that was paused would play on.
+  expect(host.placement).toBe('full')
   await view.unmount()
   setOpenVideo()
   Object.assign(musicState, { entries: [], currentId: '' })
