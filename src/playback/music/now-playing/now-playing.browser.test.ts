@@ -39,7 +39,7 @@ beforeEach(() => {
 
 afterEach(() => {
   setOpenVideo()
-  Object.assign(musicState, { entries: [], currentId: '', loaded: false, bar: false })
+  Object.assign(musicState, { entries: [], currentId: '', loaded: false, bar: false, quality: undefined })
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -141,6 +141,17 @@ test('a phone on its side shows the controls beside the cover', async () => {
   await page.viewport(780, 360)
   await render(NowPlaying)
   await expect.element(button('Play')).toBeInViewport({ ratio: 1 })
+})
+
+test('the controls stay where they are when it becomes known how a track plays', async () => {
+  await render(NowPlaying)
+  const how = page.getByText('How it plays here')
+  const place = () => button('Next track').element().getBoundingClientRect().top
+  const before = place()
+  expect(how.elements().some((each) => each.checkVisibility({ visibilityProperty: true }))).toBe(false)
+  musicState.playsAs({ original: true, reason: { key: '', params: { message_en: 'As it is.' } }, causes: [] })
+  await expect.element(how).toBeVisible()
+  expect(place()).toBe(before)
 })
 
 test('an open video has the screen, and an empty queue none', async () => {
