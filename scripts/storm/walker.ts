@@ -122,8 +122,10 @@ export class Walker {
   }
 
   #tell(what: string): void {
-    const at = this.#page ? ` at ${new URL(this.#page.url()).pathname}` : ''
-    this.#options.report(`${this.#options.device} ${what}${at}`, this.#trail.slice(-14), this.#page)
+    const { pathname } = new URL(this.#page?.url() ?? this.#options.house.url)
+    // A sign-in elsewhere begins at the server, whose refusal is no page of the application.
+    if (pathname.startsWith('/api/')) return
+    this.#options.report(`${this.#options.device} ${what} at ${pathname}`, this.#trail.slice(-14), this.#page)
   }
 
   /** While a film plays, the remote needs no focus. */
