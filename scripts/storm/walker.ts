@@ -103,13 +103,17 @@ export class Walker {
       const { broken, busy, unfocused } = await inTime(lookAt(page), 30_000)
       return !broken && !busy && !(unfocused && this.#needsFocus(page))
     }
-    for (let half = 0; half < 120 && !(await isReady()); half++) await page.waitForTimeout(500)
-    const { busy, dialogs, broken, unfocused } = await this.#look(page)
+    // For a moment a page also looks ready before its screen begins to load.
+    const isAtRest = async () => (await isReady()) && page.waitForTimeout(500).then(isReady)
+    for (let half = 0; half < 120 && !(await isAtRest()); half++) await page.waitForTimeout(500)
+    const { busy, broken, unfocused } = await this.#look(page)
     if (busy) this.#tell(`still loads: ${busy}`)
     if (broken) this.#tell('is empty or broken')
     if (unfocused && this.#needsFocus(page)) this.#tell('has no focus')
-    for (let left = dialogs; left > 0; left--) await page.keyboard.press('Escape', { delay: 400 })
-    if ((await inTime(lookAt(page))).dialogs > 0) this.#tell('has a dialog that Escape does not close')
+    // One that was asked for may still open.
+    const hasDialog = async () => (await inTime(lookAt(page))).dialogs > 0
+    for (let tries = 0; tries < 5 && (await hasDialog()); tries++) await page.keyboard.press('Escape', { delay: 400 })
+    if (await hasDialog()) this.#tell('has a dialog that Escape does not close')
   }
 
   #pick<T>(list: readonly T[]): T {
