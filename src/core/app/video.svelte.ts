@@ -3,18 +3,18 @@ import { Listeners } from '../plain/listeners.ts'
 class OpenVideo {
   /** The title open in the video player, full screen or mini. */
   itemId = $state<string>()
-  /** The same, but until the server knows where it was left. */
-  untoldId = $state<string>()
   /** The ids of an episode's series and season, once they are known. */
   wholes = $state.raw<readonly (string | undefined)[]>([])
+  /** When the last one was closed, or the server knew where that was; older answers say nothing of it. */
+  leftAt = $state(0)
 }
 
 export const openVideo = new OpenVideo()
 
 export const setOpenVideo = (itemId?: string, wholes: OpenVideo['wholes'] = []): void => {
   openVideo.itemId = itemId
-  openVideo.untoldId = itemId ?? openVideo.untoldId
   openVideo.wholes = wholes
+  if (!itemId) openVideo.leftAt = performance.now()
 }
 
 const watched = new Listeners()
@@ -22,7 +22,7 @@ const watched = new Listeners()
 /** For what tells how much has been watched: called once the server knows where a title was left. */
 export const onWatched = watched.add
 export const noteWatched = (): void => {
-  openVideo.untoldId = openVideo.itemId
+  openVideo.leftAt = performance.now()
   watched.call()
 }
 

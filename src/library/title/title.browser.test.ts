@@ -152,7 +152,7 @@ test('a title that cannot be read says so until it can', async () => {
 
 test('who comes back to a film sees what the catalogue knows of it by now', async () => {
   answerApi({ 'GET /items/salt': film, 'GET /discover/library/salt': { ...title, tagline: 'Wet' } })
-  const salt = new Title('film', 'salt', { item: film, catalogue: title })
+  const salt = new Title('film', 'salt', { item: film, readAt: 0, catalogue: title })
   expect(salt.view.tagline).toBe('Dry')
   await salt.load()
   expect(salt.view.tagline).toBe('Wet')

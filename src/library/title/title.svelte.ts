@@ -11,24 +11,21 @@ import { mergeTitle } from './merge.ts'
 export const titleRoutes = ['film', 'series', 'discoveryTitle'] as const
 export type TitleRoute = (typeof titleRoutes)[number]
 
-export type TitleRecords = Pick<Title, 'item' | 'catalogue'>
+export type TitleRecords = Pick<Title, 'item' | 'readAt' | 'catalogue'>
 
 const isGone = (error: unknown) => error instanceof ApiError && error.status === 404
 
 /** A title as the library has it, as the catalogue knows it, or both. */
 export class Title {
-  item = $state.raw<LibraryItemDetail>()
+  #item = $state.raw<LibraryItemDetail>()
+  /** When the item came, by the page's clock. */
+  readAt = $state(0)
   catalogue = $state.raw<CatalogueTitle>()
   /** There is something to show. */
   ready = $state(false)
   missing = $state(false)
   error = $state.raw<unknown>()
   view = $derived(mergeTitle(this.item, this.catalogue))
-
-  /** The item as it was when it was last asked for: somebody may have watched on since. */
-  #before = $state.raw<LibraryItemDetail>()
-  /** The server has answered since. */
-  fresh = $derived(this.item !== this.#before)
 
   /** What the catalogue adds is here, or will not come. */
   whole = $state(false)
@@ -46,10 +43,20 @@ export class Title {
     before?: TitleRecords,
   ) {
     if (!before) return
-    this.item = before.item
+    this.#item = before.item
+    this.readAt = before.readAt
     this.catalogue = before.catalogue
     this.ready = true
     this.whole = true
+  }
+
+  get item(): LibraryItemDetail | undefined {
+    return this.#item
+  }
+  set item(item) {
+    // What could not be read again stays as old as it is.
+    if (item !== this.#item) this.readAt = performance.now()
+    this.#item = item
   }
 
   close(): void {
@@ -60,7 +67,6 @@ export class Title {
   async load(): Promise<void> {
     const generation = ++this.generation
     this.error = undefined
-    this.#before = this.item
     try {
       await (this.route === 'discoveryTitle' ? this.#readCatalogueTitle(generation) : this.#readItem(generation))
     } catch (error) {

@@ -166,19 +166,38 @@ describe('a series', () => {
         'GET /items/s1/children': () => ({ items: [episode(1, 1, { watch: { position_s } })] }),
       },
     })
-    const { getByRole, getByText } = await open()
+    const show = () => render(TitleScreen, { route: router.route })
+    router.go('/series/tide')
+    const { getByRole, getByText, unmount } = await show()
     const watch = getByRole('link', { name: 'Watch 1×01' })
     const leadsTo = () => {
       flushSync()
       return watch.element().getAttribute('href')
     }
-    await expect.poll(leadsTo).toBe('/play/s1e1?t=0')
-    setOpenVideo('s1e1')
-    expect(leadsTo()).toBe('/play/s1e1')
-    setOpenVideo()
-    expect(leadsTo()).toBe('/play/s1e1')
+    await expect.element(watch).toHaveAttribute('href', '/play/s1e1?t=0')
+    router.go('/home')
+    await unmount()
 
     const late = deferred<unknown>()
+    answer = late.promise
+    history.back()
+    await vi.waitFor(() => expect(router.path).toBe('/series/tide'))
+    const again = await show()
+    expect(leadsTo()).toBe('/play/s1e1?t=0')
+    setOpenVideo('s1e1')
+    expect(leadsTo()).toBe('/play/s1e1')
+    router.go('/play/s1e1')
+    await again.unmount()
+
+    history.back()
+    await vi.waitFor(() => expect(router.path).toBe('/series/tide'))
+    setOpenVideo()
+    await show()
+    expect(leadsTo()).toBe('/play/s1e1')
+    // It may still answer as before it knows how far that was watched.
+    answer = item
+    document.dispatchEvent(new Event('visibilitychange'))
+    await expect.poll(leadsTo).toBe('/play/s1e1?t=0')
     answer = late.promise
     position_s = 600
     noteWatched()

@@ -49,8 +49,8 @@ export class Series {
     const { next, upNext } = this
     if (!upNext) return
     // Who is in the middle of it goes on, also while the server has yet to name it as the next one.
-    const startsOver = !next && upNext.watch?.position_s && upNext.id !== openVideo.untoldId && this.#title.fresh
-    return playPath(upNext.id) + (startsOver ? '?t=0' : '')
+    const isOver = !next && this.#title.readAt > openVideo.leftAt && upNext.id !== openVideo.itemId
+    return playPath(upNext.id) + (isOver && upNext.watch?.position_s ? '?t=0' : '')
   })
   season = $derived(this.seasons.find(({ card }) => card.id === this.#chosen) ?? this.seasons[0])
   allWatched = $derived(this.season?.episodes.every(({ watch }) => watch?.watched) ?? false)
