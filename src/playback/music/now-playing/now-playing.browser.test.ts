@@ -9,7 +9,6 @@ import { answerApi, refusal } from '#core/testing/api.ts'
 import { device } from '#core/tv/device.ts'
 import { music } from '../../music.ts'
 import { musicState } from '../../music-state.svelte.ts'
-import { host } from '../../video/host.svelte.ts'
 import MusicHost from '../bar/MusicHost.svelte'
 import { track } from '../testing.ts'
 import Lyrics from './Lyrics.svelte'
@@ -155,12 +154,10 @@ test('the controls stay where they are when it becomes known how a track plays',
 })
 
 test('an open video has the screen, and an empty queue none', async () => {
-  host.place('mini')
   setOpenVideo('a/b')
   const view = await render(NowPlaying)
-  await expect.poll(() => router.path).toBe('/play/a%2Fb')
-  // From the mini player a film that was paused would play on.
-  expect(host.placement).toBe('full')
+  // Else the player would start a film that was paused.
+  expect([router.path, router.returning]).toEqual(['/play/a%2Fb', true])
   await view.unmount()
   setOpenVideo()
   Object.assign(musicState, { entries: [], currentId: '' })
