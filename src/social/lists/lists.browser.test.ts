@@ -133,9 +133,10 @@ test('a failed move shows the confirmed order without what was removed meanwhile
 test('why a change was not saved stays until the next press, also when another one waited with it', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const away = deferred<unknown>()
+  const [away, back] = [deferred<unknown>(), deferred<unknown>()]
+  const outages = [away, back]
   const { store } = await load({
-    'PATCH /lists/l': () => untilBack(away.promise),
+    'PATCH /lists/l': () => untilBack(outages.shift()?.promise ?? Promise.resolve()),
     'DELETE /lists/l/items/a': undefined,
     'DELETE /lists/l/items/b': undefined,
   })
@@ -147,8 +148,11 @@ test('why a change was not saved stays until the next press, also when another o
   away.resolve(refusal(500, 'internal'))
   await Promise.all(changes)
   expect([said(), store.entries]).toEqual(['social.list.saveError', [items[2]]])
-  void store.remove('c')
+  const again = store.pick('users')
   expect(said()).toBeUndefined()
+  await expect.poll(() => vi.advanceTimersByTimeAsync(1000).then(said)).toBe('error.waiting')
+  back.resolve(list)
+  await again
 })
 
 test('the focus stays on a moved row, and at the top goes to its other button', async () => {
