@@ -104,8 +104,10 @@ export class Walker {
       return !broken && !busy && !(unfocused && this.#needsFocus(page))
     }
     // For a moment a page also looks ready before its screen begins to load.
-    const isAtRest = async () => (await isReady()) && page.waitForTimeout(500).then(isReady)
-    for (let half = 0; half < 120 && !(await isAtRest()); half++) await page.waitForTimeout(500)
+    for (let half = 0, ready = 0; half < 120 && ready < 2; half++) {
+      ready = (await isReady()) ? ready + 1 : 0
+      await page.waitForTimeout(500)
+    }
     const { busy, broken, unfocused } = await this.#look(page)
     if (busy) this.#tell(`still loads: ${busy}`)
     if (broken) this.#tell('is empty or broken')
@@ -126,15 +128,13 @@ export class Walker {
   }
 
   #tell(what: string): void {
-    const { pathname } = new URL(this.#page?.url() ?? this.#options.house.url)
-    // A sign-in elsewhere begins at the server, whose refusal is no page of the application.
-    if (pathname.startsWith('/api/')) return
-    this.#options.report(`${this.#options.device} ${what} at ${pathname}`, this.#trail.slice(-14), this.#page)
+    const at = this.#page ? ` at ${new URL(this.#page.url()).pathname}` : ''
+    this.#options.report(`${this.#options.device} ${what}${at}`, this.#trail.slice(-14), this.#page)
   }
 
   /** While a film plays, the remote needs no focus. */
   #needsFocus(page: Page): boolean {
-    return this.#options.device === 'tv' && !page.url().includes('/play/')
+    return this.#options.device === 'tv' && !/\/(play|api)\//.test(page.url())
   }
 
   #disturb(): void {
@@ -161,7 +161,8 @@ export class Walker {
 
   async #look(page: Page) {
     const look = await inTime(lookAt(page))
-    for (const fault of faultsOf(look)) this.#tell(fault)
+    // A sign-in elsewhere begins at the server, whose refusal is no page of the application.
+    if (!page.url().includes('/api/')) for (const fault of faultsOf(look)) this.#tell(fault)
     return look
   }
 
